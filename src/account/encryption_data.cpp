@@ -7,7 +7,7 @@ namespace {
 
 constexpr Log log{"vostel_lib::crypto::key_manager"};
 
-Error explain(crypto::SealedTextFault fault) {
+Error explain_sealed_dek(crypto::SealedTextFault fault) {
   using enum crypto::SealedTextFault;
   if (fault == nonce_length)
     return crypto::CryptoError{crypto::Kind::invalid_nonce, "DEK nonce must be 12 bytes"};
@@ -28,7 +28,7 @@ Result<WrappedDekRecord> wrap_dek_with_export_key(const crypto::Key32& data_key,
 Result<crypto::Key32> open_data_key(const UserEncryptionData& data, ByteView export_key,
                                     std::string_view user_id) {
   auto sealed = crypto::from_text({data.encryptedDek, data.dekNonce});
-  if (!sealed) return std::unexpected(explain(sealed.error()));
+  if (!sealed) return std::unexpected(explain_sealed_dek(sealed.error()));
   log.debug("[KeyManager] login_with_export_key: Deriving KEK with HKDF-SHA256(exportKey)");
   auto key = crypto::unwrap_data_key(*sealed, export_key, user_id, data.dekVersion);
   if (!key)

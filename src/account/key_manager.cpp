@@ -12,7 +12,8 @@ constexpr Log log{"vostel_lib::crypto::key_manager"}, scope_log{"vostel_lib::acc
 constexpr std::chrono::minutes setup_time{10};
 constexpr std::chrono::minutes upgrade_time{30};
 
-std::unexpected<Error> refuse(std::string_view guard, std::string_view expected, const Session* signed_in) {
+std::unexpected<Error> refuse_user(std::string_view guard, std::string_view expected,
+                                   const Session* signed_in) {
   log.warn("[KeyManager] {}: refusing request for user {} (signed in: {})", guard, expected,
            signed_in ? signed_in->user_id : "none");
   return fail(fmt::format(
@@ -34,13 +35,13 @@ Task<Result<std::string>> KeyManagerState::signed_in_user_id() {
 }
 
 Result<const Session*> KeyManagerState::require_user(std::string_view user_id) const {
-  if (!session_ || session_->user_id != user_id) return refuse("require_user", user_id, session());
+  if (!session_ || session_->user_id != user_id) return refuse_user("require_user", user_id, session());
   return session();
 }
 
 Result<void> KeyManagerState::require_user_or_signed_out(std::string_view user_id) const {
   if (session_ && session_->user_id != user_id)
-    return refuse("require_user_or_signed_out", user_id, session());
+    return refuse_user("require_user_or_signed_out", user_id, session());
   return {};
 }
 

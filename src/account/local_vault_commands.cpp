@@ -126,7 +126,7 @@ Task<Result<void>> km_local_vault_unlock(KeyManagerState& state, cache::Cache& c
   co_return Result<void>();
 }
 
-LocalVaultRestoreResult not_restored(std::string reason) { return {false, {std::move(reason)}}; }
+LocalVaultRestoreResult vault_not_restored(std::string reason) { return {false, {std::move(reason)}}; }
 
 Task<Result<LocalVaultRestoreResult>> km_local_vault_restore_session(KeyManagerState& state,
                                                                      cache::Cache& cache, Keychain& keychain,
@@ -134,21 +134,21 @@ Task<Result<LocalVaultRestoreResult>> km_local_vault_restore_session(KeyManagerS
   auto wish = state.wish_to_sign_in();
   {
     auto lock = co_await state.lock();
-    if (!require_no_other(state, userId)) co_return not_restored("another_account_unlocked");
+    if (!require_no_other(state, userId)) co_return vault_not_restored("another_account_unlocked");
     wish.scope = state.scope();
   }
   auto found = CO_TRY(co_await cache.use(
       [=](Database& db, const DeviceKeys& keys) { return check_local_restore(db, keys, userId); }));
-  if (auto* refusal = std::get_if<Refusal>(&found)) co_return not_restored(refusal->reason);
+  if (auto* refusal = std::get_if<Refusal>(&found)) co_return vault_not_restored(refusal->reason);
   auto& [vault, remembered] = std::get<LocalVaultSession>(found);
-  if (remembered.dekVersion != vault.dekVersion) co_return not_restored("dek_version_mismatch");
+  if (remembered.dekVersion != vault.dekVersion) co_return vault_not_restored("dek_version_mismatch");
 
   auto data_key = CO_TRY(co_await sek_load_session(
       keychain, userId, {AccountSlotOwner::Kind::Local, {}},
       {std::move(remembered.encryptedDekLocal), std::move(remembered.sekNonce), remembered.dekVersion}));
   if (!CO_TRY(
           co_await sign_in_restored(state, cache, keychain, session_of(vault, std::move(data_key)), wish)))
-    co_return not_restored("another_account_unlocked");
+    co_return vault_not_restored("another_account_unlocked");
   co_return LocalVaultRestoreResult{.success = true};
 }
 

@@ -134,7 +134,9 @@ Task<Result<void>> cache_delete_offline_session(KeyManagerState& state, cache::C
   });
 }
 
-OfflineRestoreResult not_restored(std::string reason) { return {.success = false, .reason = {reason}}; }
+OfflineRestoreResult session_not_restored(std::string reason) {
+  return {.success = false, .reason = {reason}};
+}
 
 /// Without a requested account the device chooses one.
 Task<Result<OfflineRestoreResult>> restore_session(KeyManagerState& state, cache::Cache& cache,
@@ -143,13 +145,13 @@ Task<Result<OfflineRestoreResult>> restore_session(KeyManagerState& state, cache
   {
     auto lock = co_await state.lock();
     if (requested && state.session() && state.session()->user_id != *requested)
-      co_return not_restored("another_account_unlocked");
+      co_return session_not_restored("another_account_unlocked");
     wish.scope = state.scope();
   }
   auto found = CO_TRY(co_await cache.use([&keychain, requested](Database& db, const DeviceKeys& keys) {
     return restore_local_session(db, keys, keychain, requested);
   }));
-  if (auto* refusal = std::get_if<Refusal>(&found)) co_return not_restored(refusal->reason);
+  if (auto* refusal = std::get_if<Refusal>(&found)) co_return session_not_restored(refusal->reason);
   auto& [remembered, offline, slot] = std::get<RestoredSession>(found);
   std::string user_id = remembered.userId;
 
@@ -162,7 +164,7 @@ Task<Result<OfflineRestoreResult>> restore_session(KeyManagerState& state, cache
   if (stored.encryptedSigningKey && stored.signingKeyNonce)
     session.signing_key = {std::move(*stored.encryptedSigningKey), std::move(*stored.signingKeyNonce)};
   if (!CO_TRY(co_await sign_in_restored(state, cache, keychain, std::move(session), wish)))
-    co_return not_restored("another_account_unlocked");
+    co_return session_not_restored("another_account_unlocked");
   log.info(
       "[SecureState] Local session restored successfully for user_id={} via remembered session + verified "
       "offline permit",

@@ -23,7 +23,7 @@ Result<std::optional<SecretBytes>> read_sek(Keychain& keychain, const std::strin
   return SecretBytes(std::move(*decoded));
 }
 
-Error explain(crypto::SealedTextFault fault) {
+Error explain_sealed_session(crypto::SealedTextFault fault) {
   using enum crypto::SealedTextFault;
   if (fault == nonce_length) {
     log.error("[SEK Manager] sek_load_session: Invalid nonce length (expected 12 bytes)");
@@ -59,7 +59,7 @@ Task<Result<crypto::Key32>> sek_load_session(Keychain& keychain, std::string use
   }
   auto session_key = CO_TRY(crypto::Key32::from(**sek));
   auto sealed = crypto::from_text({session.encryptedDekLocal, session.sekNonce});
-  if (!sealed) co_return std::unexpected(explain(sealed.error()));
+  if (!sealed) co_return std::unexpected(explain_sealed_session(sealed.error()));
   auto data_key = crypto::unwrap_for_session(*sealed, session_key);
   if (!data_key) {
     log.error("[SEK Manager] sek_load_session: Failed to unwrap DEK with SEK: {}",

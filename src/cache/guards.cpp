@@ -41,7 +41,7 @@ CacheResult<void> guard_table(Database& db, const std::string& table) {
 }
 
 /// A condition that is true for rows whose key only the back end may write.
-std::string is_native_only(std::string_view row) {
+std::string native_only_condition(std::string_view row) {
   std::string condition;
   for (auto pattern : native_only_keys)
     condition += fmt::format("{}{}.key GLOB '{}'", condition.empty() ? "" : " OR ", row, pattern);
@@ -76,13 +76,13 @@ CacheResult<void> install_native_only_guards(Database& db) {
       DELETE FROM temp.{0};
       INSERT INTO temp.{0} (yes) VALUES (1);)",
                       native_writer);
-  add("insert", is_native_only("NEW"));
+  add("insert", native_only_condition("NEW"));
   // The last case moves a row to the row id of a protected one.
-  add("update", is_native_only("OLD") + " OR " + is_native_only("NEW") +
+  add("update", native_only_condition("OLD") + " OR " + native_only_condition("NEW") +
                     " OR (NEW.rowid IS NOT OLD.rowid AND EXISTS (SELECT 1 FROM main.cache_metadata AS held"
                     " WHERE held.rowid = NEW.rowid AND " +
-                    is_native_only("held") + "))");
-  add("delete", is_native_only("OLD"));
+                    native_only_condition("held") + "))");
+  add("delete", native_only_condition("OLD"));
   if (auto made = db.batch(guard.c_str()); !made)
     return std::unexpected(made.error().as("Failed to install the guards of vostel's own rows"));
   return {};

@@ -11,8 +11,8 @@ namespace {
 constexpr Log log{"vostel_lib::kt::state"};
 constexpr Log floor_log{"vostel_lib::crypto::dek_floor"};
 
-constexpr std::string_view failure = "key transparency state", chain_failure = "Team key chain state",
-                           floor_failure = "DEK floor";
+constexpr std::string_view transparency_failure = "key transparency state",
+                           chain_failure = "Team key chain state", floor_failure = "DEK floor";
 
 constexpr std::string_view upsert =
     "INSERT INTO cache_metadata (key, value) VALUES (?1, ?2)\n"
@@ -50,16 +50,16 @@ bool is_higher(const VersionPin& fresh, const VersionPin& stored) {
 }  // namespace
 
 CacheResult<std::optional<std::string>> read_cache_metadata(Database& db, std::string_view key) {
-  return db.first<std::string>(failure, "SELECT value FROM cache_metadata WHERE key = ?1", key);
+  return db.first<std::string>(transparency_failure, "SELECT value FROM cache_metadata WHERE key = ?1", key);
 }
 
 CacheResult<void> put_cache_metadata(Database& db, std::string_view key, std::string_view value) {
-  TRY(db.run(failure, upsert, key, value));
+  TRY(db.run(transparency_failure, upsert, key, value));
   return {};
 }
 
 CacheResult<void> delete_cache_metadata(Database& db, std::string_view key) {
-  TRY(db.run(failure, "DELETE FROM cache_metadata WHERE key = ?1", key));
+  TRY(db.run(transparency_failure, "DELETE FROM cache_metadata WHERE key = ?1", key));
   return {};
 }
 
@@ -72,7 +72,8 @@ CacheResult<std::optional<T>> read_metadata(Database& db, std::string_view key) 
   if (value) return value;
   log.warn("[KT] state: {} does not read back", key);
   return refuse(Kind::OperationFailed,
-                fmt::format("{} {} does not read back; clear the app's cache to start over", failure, key));
+                fmt::format("{} {} does not read back; clear the app's cache to start over",
+                            transparency_failure, key));
 }
 
 template <class T>

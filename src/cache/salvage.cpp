@@ -14,10 +14,10 @@ namespace {
 
 constexpr Log log{"vostel_lib::cache::connection"};
 
-constexpr std::string_view failure = "Failed to repair the database";
+constexpr std::string_view repair_failure = "Failed to repair the database";
 
 std::unexpected<CacheError> failed(std::string_view reason) {
-  return refuse(Kind::OperationFailed, fmt::format("{}: {}", failure, reason));
+  return refuse(Kind::OperationFailed, fmt::format("{}: {}", repair_failure, reason));
 }
 
 // The header of a table's page: its kind, the number of its cells, and the position of each cell.
@@ -91,11 +91,11 @@ Branch branch_of(size_t number, const Page& leaf) {
   return {number, row(0), row(cells_of(leaf) - 1)};
 }
 
-struct Column {
+struct StoredColumn {
   std::string type;
   bool required;
 };
-BOOST_DESCRIBE_STRUCT(Column, (), (type, required))
+BOOST_DESCRIBE_STRUCT(StoredColumn, (), (type, required))
 
 struct Root {
   std::string table;
@@ -105,7 +105,7 @@ BOOST_DESCRIBE_STRUCT(Root, (), (table, page))
 
 struct Table {
   Root root;
-  std::vector<Column> columns;
+  std::vector<StoredColumn> columns;
   std::vector<Branch> leaves = {};
   bool incomplete = false;  ///< a page of its tree is lost, with the pages below it
 };
@@ -128,11 +128,11 @@ bool fits(const Page& leaf, const Table& table) {
 CacheResult<std::vector<Table>> read_tables(Database& db) {
   std::vector<Table> tables;
   for (auto& root :
-       TRY(db.rows<Root>(failure, "SELECT name, rootpage FROM sqlite_master WHERE type = 'table'"))) {
+       TRY(db.rows<Root>(repair_failure, "SELECT name, rootpage FROM sqlite_master WHERE type = 'table'"))) {
     // An integer primary key is the row id, and is stored as NULL in the row. The columns of SQLite's own
     // table have no types.
-    auto columns = TRY(db.rows<Column>(
-        failure,
+    auto columns = TRY(db.rows<StoredColumn>(
+        repair_failure,
         "SELECT type, required AND NOT (pk AND type = 'INTEGER') FROM (SELECT cid, pk, \"notnull\" AS "
         "required, "
         "CASE WHEN type <> '' THEN upper(type) WHEN name = 'seq' THEN 'INTEGER' ELSE 'TEXT' END AS type "
@@ -184,10 +184,10 @@ class Mender {
 
     auto db = TRY(open_to_read_out(path_, keys_));
     if (roots.empty()) return db;
-    TRY(db.run(failure, "PRAGMA writable_schema = ON"));
+    TRY(db.run(repair_failure, "PRAGMA writable_schema = ON"));
     for (auto& [table, page] : roots)
-      TRY(db.run(failure, "UPDATE sqlite_master SET rootpage = ?2 WHERE type = 'table' AND name = ?1", table,
-                 page));
+      TRY(db.run(repair_failure, "UPDATE sqlite_master SET rootpage = ?2 WHERE type = 'table' AND name = ?1",
+                 table, page));
     return open_to_read_out(path_, keys_);
   }
 
@@ -302,7 +302,7 @@ class Mender {
       std::erase_if(homes, [&](Table* table) {
         auto sql = fmt::format("SELECT id FROM {0} INDEXED BY sqlite_autoindex_{0}_1 WHERE +_rowid_ = ?1",
                                table->root.table);
-        auto id = db.first<std::string>(failure, sql, branch.first);
+        auto id = db.first<std::string>(repair_failure, sql, branch.first);
         return !id || !*id || !as_text(leaf).contains(**id);
       });
     }

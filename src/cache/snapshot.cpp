@@ -27,7 +27,7 @@ std::optional<std::string_view> unless_blank(const std::optional<std::string>& t
   return *text;
 }
 
-struct Column {
+struct EntryColumn {
   std::string_view name;
   void (*put)(Statement& statement, int index, const Entry& entry);
 };
@@ -46,8 +46,8 @@ void or_zero(Statement& statement, int index, const Entry& entry) {
 
 /// Every table begins with id, owner, source and these two columns. The conditions in insert_sql() rely on
 /// their positions.
-constexpr Column who[] = {{"userId", as_is<&Entry::userId>}, {"teamId", unless_blank<&Entry::teamId>}};
-constexpr Column sealed[] = {
+constexpr EntryColumn who[] = {{"userId", as_is<&Entry::userId>}, {"teamId", unless_blank<&Entry::teamId>}};
+constexpr EntryColumn sealed[] = {
     {"encryptedCek", as_is<&Entry::encryptedCek>},
     {"cekNonce", as_is<&Entry::cekNonce>},
     {"encryptedPayload", as_is<&Entry::encryptedPayload>},
@@ -61,21 +61,21 @@ constexpr Column sealed[] = {
     {"syncedAt", as_is<&Entry::syncedAt>},
 };
 
-constexpr Column folder{"folder", unless_blank<&Entry::folder>};
-constexpr Column folder_id{"folderId", unless_blank<&Entry::folderId>};
-constexpr Column parent_id{"parentId", unless_blank<&Entry::parentId>};
-constexpr Column hostname_hash{"hostnameHash", as_is<&Entry::hostnameHash>};
-constexpr Column favorite{"favorite", or_zero<&Entry::favorite>};
-constexpr Column sort_order{"sortOrder", or_zero<&Entry::sortOrder>};
-constexpr Column last_used_at{"lastUsedAt", as_is<&Entry::lastUsedAt>};
-constexpr Column workspace{"personalWorkspaceId", unless_blank<&Entry::personalWorkspaceId>};
+constexpr EntryColumn folder{"folder", unless_blank<&Entry::folder>};
+constexpr EntryColumn folder_id{"folderId", unless_blank<&Entry::folderId>};
+constexpr EntryColumn parent_id{"parentId", unless_blank<&Entry::parentId>};
+constexpr EntryColumn hostname_hash{"hostnameHash", as_is<&Entry::hostnameHash>};
+constexpr EntryColumn favorite{"favorite", or_zero<&Entry::favorite>};
+constexpr EntryColumn sort_order{"sortOrder", or_zero<&Entry::sortOrder>};
+constexpr EntryColumn last_used_at{"lastUsedAt", as_is<&Entry::lastUsedAt>};
+constexpr EntryColumn workspace{"personalWorkspaceId", unless_blank<&Entry::personalWorkspaceId>};
 
-constexpr Column of_keys[] = {folder, favorite, last_used_at, workspace};
-constexpr Column of_hosts[] = {folder_id, favorite, sort_order, last_used_at, workspace};
-constexpr Column of_folders[] = {parent_id, favorite, sort_order, workspace};
-constexpr Column of_fingerprints[] = {hostname_hash};
+constexpr EntryColumn of_keys[] = {folder, favorite, last_used_at, workspace};
+constexpr EntryColumn of_hosts[] = {folder_id, favorite, sort_order, last_used_at, workspace};
+constexpr EntryColumn of_folders[] = {parent_id, favorite, sort_order, workspace};
+constexpr EntryColumn of_fingerprints[] = {hostname_hash};
 
-using Columns = std::span<const Column>;
+using Columns = std::span<const EntryColumn>;
 
 struct EntryTable {
   std::string_view name;

@@ -15,7 +15,7 @@ namespace {
 
 constexpr Log log{"vostel_lib::ssh::auth"};
 
-using wire::ssh::Error;
+using SshError = wire::ssh::Error;
 using wire::ssh::SignInAnswer;
 using Prompts = wire::ssh::KeyboardInteractive::Request;
 template <class T>
@@ -48,8 +48,8 @@ bool takes_password(const std::vector<std::string>& methods) {
   return std::ranges::count(methods, "password") || std::ranges::count(methods, "keyboard-interactive");
 }
 
-std::unexpected<Error> failed(std::string text) {
-  return wire::ssh::fail(Error::Kind::invalid, std::move(text));
+std::unexpected<SshError> sign_in_failed(std::string text) {
+  return wire::ssh::fail(SshError::Kind::invalid, std::move(text));
 }
 
 /// Answers keyboard-interactive prompts, if the server only asks for the password, and only once.
@@ -62,16 +62,16 @@ struct PasswordAnswers {
   Answered<std::vector<SecureString>> answer(const Prompts& request) {
     gave_up = true;
     if (++rounds > most_rounds)
-      return failed(
+      return sign_in_failed(
           fmt::format("Keyboard-interactive authentication did not finish within {} rounds", most_rounds));
     auto hidden = std::ranges::count(request.prompts, false, &wire::ssh::KeyboardInteractive::Prompt::shown);
     if (!request.prompts.empty() && hidden != 1)
-      return failed(
+      return sign_in_failed(
           fmt::format("Keyboard-interactive authentication asks for {} hidden answers; only a single "
                       "password prompt is supported",
                       hidden));
     if (hidden && std::exchange(asked, true))
-      return failed("Keyboard-interactive authentication asked for the password again");
+      return sign_in_failed("Keyboard-interactive authentication asked for the password again");
 
     gave_up = false;
     std::vector<SecureString> answers;
@@ -90,9 +90,9 @@ Task<Answered<Bytes>> sign_with_security_key(SignWithSecurityKey sign, SecurityK
   log.info("[SSH Auth] [FIDO2] Signing {} bytes with a {} key", data.size(), algorithm);
   request.challenge = std::move(data);
   auto signature = co_await sign(std::move(request));
-  if (!signature) co_return wire::ssh::fail(Error::Kind::signer, std::move(signature.error().text));
+  if (!signature) co_return wire::ssh::fail(SshError::Kind::signer, std::move(signature.error().text));
   auto blob = convert_sk_signature(algorithm, *signature);
-  if (!blob) co_return wire::ssh::fail(Error::Kind::signer, std::move(blob.error().text));
+  if (!blob) co_return wire::ssh::fail(SshError::Kind::signer, std::move(blob.error().text));
   co_return std::move(*blob);
 }
 
@@ -137,7 +137,7 @@ class SignIn {
                 ? fmt::format("The server accepted {} but requires another authentication method",
                               fmt::join(accepted, " and "))
                 : "Server does not offer a supported authentication method";
-        co_return failed(reason + ". Offered: " + describe_methods(offered));
+        co_return sign_in_failed(reason + ". Offered: " + describe_methods(offered));
       }
       log.info("[SSH Auth] Trying authentication method: {}", next->name);
       attempted.emplace_back(next->name);
@@ -180,7 +180,7 @@ class SignIn {
     log.info("[SSH Auth] Password authentication result: success={}", answer.signed_in);
     if (answer.password_change)
       co_return std::unexpected(
-          Error(Error::Kind::refused_request, "The server requires you to change your password first")
+          SshError(SshError::Kind::refused_request, "The server requires you to change your password first")
               .within("Password authentication failed"));
     co_return answer;
   }
@@ -197,7 +197,7 @@ class SignIn {
                                                 : "Failed to start keyboard-interactive authentication"));
     if (!answer->signed_in && !answer->partial) {
       want_password();
-      co_return failed("Keyboard-interactive authentication failed");
+      co_return sign_in_failed("Keyboard-interactive authentication failed");
     }
     co_return answer;
   }
@@ -260,7 +260,7 @@ class SignIn {
     auto fail = [&] {
       if (!locked_key_ && (error.kind == passphrase_needed || error.kind == wrong_passphrase))
         locked_key_ = from.entry_id;
-      return failed(error.text);
+      return sign_in_failed(error.text);
     };
     auto key = wire::PublicKey::from_line(from.payload().public_key);
     if (!key || from.payload().certificate) co_return fail();
@@ -315,7 +315,7 @@ class SignIn {
       auto text = answer.error().with_causes();
       log.error("[SSH Auth] [FIDO2] Authentication failed: {}", text);
       touch_complete(text);
-      co_return failed("FIDO2 authentication failed: " + text);
+      co_return sign_in_failed("FIDO2 authentication failed: " + text);
     }
     log.info("[SSH Auth] [FIDO2] Authentication result: success={}", answer->signed_in);
     bool accepted = answer->signed_in || answer->partial;

@@ -9,29 +9,30 @@
 namespace vostel::connect {
 namespace {
 
-constexpr Log log{"vostel_lib::ssh::commands"}, session_log{"vostel_lib::ssh::session"};
+using ConnectFault = ConnectError::Kind;
 
-using Kind = ConnectError::Kind;
+constexpr Log log{"vostel_lib::ssh::commands"}, session_log{"vostel_lib::ssh::session"};
 
 constexpr std::chrono::seconds longest_goodbye{5};
 /// Used even if the user has turned off keep-alive for terminals. Nobody watches tunnels and agents'
 /// connections, so they must detect a dead connection themselves.
 constexpr std::chrono::seconds unattended_keep_alive{30};
 
-Kind kind_of(CredentialError::Kind kind) {
+ConnectFault kind_of(CredentialError::Kind kind) {
   switch (kind) {
     case CredentialError::Kind::unusable:
     case CredentialError::Kind::no_password:
-      return Kind::credential_unusable;
+      return ConnectFault::credential_unusable;
     case CredentialError::Kind::not_loaded:
-      return Kind::credential_not_loaded;
+      return ConnectFault::credential_not_loaded;
     case CredentialError::Kind::refused:
       break;
   }
-  return Kind::credential_refused;
+  return ConnectFault::credential_refused;
 }
 
-std::unexpected<ConnectError> failed(Kind kind, std::string reason, ErrorKind told = ErrorKind::other) {
+std::unexpected<ConnectError> failed(ConnectFault kind, std::string reason,
+                                     ErrorKind told = ErrorKind::other) {
   return std::unexpected(ConnectError{kind, std::move(reason), told});
 }
 
@@ -52,12 +53,12 @@ std::vector<std::pair<std::string, std::string>> locale_variables() {
 
 std::string ConnectError::user_text() const {
   switch (kind) {
-    case Kind::host_not_loaded:
+    case ConnectFault::host_not_loaded:
       return fmt::format("SSH Host entry not loaded: {}. Call host_load first.", reason);
-    case Kind::hardware_key:
-    case Kind::route:
-    case Kind::refused:
-    case Kind::connection:
+    case ConnectFault::hardware_key:
+    case ConnectFault::route:
+    case ConnectFault::refused:
+    case ConnectFault::connection:
       return "Failed to connect: " + reason;
     default:
       return reason;
@@ -69,10 +70,10 @@ Task<Result<std::shared_ptr<Connection>, ConnectError>> Connector::open(ConnectI
   auto connected = co_await asker.run(connect(input, purpose, asker));
   if (!connected) {
     log.info("[SSH] Connection to host {} cancelled", input.hostEntryId);
-    co_return failed(Kind::cancelled, "Connection cancelled", ErrorKind::cancelled);
+    co_return failed(ConnectFault::cancelled, "Connection cancelled", ErrorKind::cancelled);
   }
   auto connection = CO_TRY(std::move(*connected));
-  if (!scope_.is_open()) co_return failed(Kind::account_changed, scope_.require_open().error().text);
+  if (!scope_.is_open()) co_return failed(ConnectFault::account_changed, scope_.require_open().error().text);
   std::erase_if(open_, [](auto& other) { return other.expired(); });
   open_.push_back(connection);
   co_return connection;
@@ -85,7 +86,7 @@ Task<Result<std::shared_ptr<Connection>, ConnectError>> Connector::open_another(
   auto another = CO_TRY(co_await open(std::move(input), purpose, asker));
   if (another->username() == like.username() && another->ssh().host_key() == like.ssh().host_key())
     co_return another;
-  co_return failed(Kind::refused, "The host now leads to another server or account. Reconnect.");
+  co_return failed(ConnectFault::refused, "The host now leads to another server or account. Reconnect.");
 }
 
 Task<Result<std::shared_ptr<Connection>, ConnectError>> Connector::connect(const ConnectInput& input,
@@ -102,7 +103,7 @@ Task<Result<std::shared_ptr<Connection>, ConnectError>> Connector::connect(const
   if (connected) co_return std::move(*connected);
   log.error("[SSH] Connection failed: {}", connected.error().text);
   auto& [text, refused] = connected.error();
-  co_return failed(refused ? Kind::refused : Kind::connection, std::move(text));
+  co_return failed(refused ? ConnectFault::refused : ConnectFault::connection, std::move(text));
 }
 
 Task<Result<Route, ConnectError>> Connector::plan(const ConnectInput& input, Purpose purpose,
@@ -110,14 +111,14 @@ Task<Result<Route, ConnectError>> Connector::plan(const ConnectInput& input, Pur
   auto& id = input.hostEntryId;
   log.info("[SSH] Loading host entry: {}", id);
   if (!scope_.is_open())
-    co_return failed(Kind::account_changed, "The signed-in account changed; connect again");
+    co_return failed(ConnectFault::account_changed, "The signed-in account changed; connect again");
   auto host = states_.hosts.find(id);
   if (!host) {
     log.error("[SSH] Host entry not loaded: {}", id);
-    co_return failed(Kind::host_not_loaded, id);
+    co_return failed(ConnectFault::host_not_loaded, id);
   }
   auto hops = resolve_jump_chain(states_.hosts.all(), id);
-  if (!hops) co_return failed(Kind::route, std::move(hops.error().text));
+  if (!hops) co_return failed(ConnectFault::route, std::move(hops.error().text));
 
   // The host comes first, because its missing credential matters more than a jump host's.
   auto target = CO_TRY(co_await prepare(input, purpose, asker, {}, id, host));
@@ -130,7 +131,7 @@ Task<Result<Route, ConnectError>> Connector::plan(const ConnectInput& input, Pur
   auto needs_touch = [](const RouteServer& server) { return server.credential.security_key.has_value(); };
   if (purpose == Purpose::agent && std::ranges::any_of(route, needs_touch))
     co_return failed(
-        Kind::touch,
+        ConnectFault::touch,
         fmt::format(
             "\"{}\" signs in with a FIDO2 security key, which needs a touch. Use open_terminal for it.",
             host->name));
@@ -149,12 +150,12 @@ Task<Result<RouteServer, ConnectError>> Connector::prepare(const ConnectInput& i
     co_return failed(kind_of(credential.error().kind), std::move(credential.error().text),
                      credential.error().told);
   if (!credential)
-    co_return failed(Kind::route,
+    co_return failed(ConnectFault::route,
                      fmt::format("Jump host {}/{} \"{}\": {}", hop->index, hop->count, host->name,
                                  credential.error().text),
                      credential.error().told);
   auto allowed = refuse_fido2_for_identity_or_sftp(input.hardwareKeyTeamIds, *host, *credential, purpose);
-  if (!allowed) co_return failed(Kind::hardware_key, std::move(allowed.error().text));
+  if (!allowed) co_return failed(ConnectFault::hardware_key, std::move(allowed.error().text));
   co_return RouteServer{
       {hop, std::move(host_id), std::move(host), credential->username, credential->sends_password()},
       std::move(*credential)};

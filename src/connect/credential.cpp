@@ -17,8 +17,8 @@ constexpr Log policy_log{"vostel_lib::ssh::hardware_key"};
 /// How long a connection waits for a key that is being read in advance.
 constexpr std::chrono::seconds parse_limit{15};
 
+using CredentialFault = CredentialError::Kind;
 using AuthType = vault::SshHostAuthType;
-using Kind = CredentialError::Kind;
 template <class T>
 using Found = Result<T, CredentialError>;
 
@@ -46,43 +46,48 @@ constexpr std::string_view ssh_key = "SSH Key";
 /// type of key.
 struct LackTexts {
   Lack lack;
-  Kind kind;
+  CredentialFault kind;
   std::string_view log;
   std::string_view prefix, text;    ///< for the user
   std::string_view sftp_text = {};  ///< for file sessions, if different
 };
 
 constexpr auto lacks = std::to_array<LackTexts>({
-    {Lack::default_credential, Kind::unusable, "Host has no default credentials and no override provided",
-     authentication, "This host has no default credentials. Please set an override identity to connect."},
-    {Lack::password, Kind::no_password, "Password auth selected but no password found", authentication,
-     "Password authentication requires password field", "Password required"},
-    {Lack::key_id, Kind::unusable, "PublicKey auth selected but no ssh_key_id found", authentication,
-     "PublicKey authentication requires ssh_key_id field", "PublicKey authentication requires ssh_key_id"},
-    {Lack::identity_id, Kind::unusable, "Identity auth selected but no identity_id found", authentication,
-     "Identity authentication requires identity_id field", "Identity authentication requires identity_id"},
-    {Lack::security_key_id, Kind::unusable, "Fido2Key auth selected but no fido2_key_id found",
+    {Lack::default_credential, CredentialFault::unusable,
+     "Host has no default credentials and no override provided", authentication,
+     "This host has no default credentials. Please set an override identity to connect."},
+    {Lack::password, CredentialFault::no_password, "Password auth selected but no password found",
+     authentication, "Password authentication requires password field", "Password required"},
+    {Lack::key_id, CredentialFault::unusable, "PublicKey auth selected but no ssh_key_id found",
+     authentication, "PublicKey authentication requires ssh_key_id field",
+     "PublicKey authentication requires ssh_key_id"},
+    {Lack::identity_id, CredentialFault::unusable, "Identity auth selected but no identity_id found",
+     authentication, "Identity authentication requires identity_id field",
+     "Identity authentication requires identity_id"},
+    {Lack::security_key_id, CredentialFault::unusable, "Fido2Key auth selected but no fido2_key_id found",
      authentication, "FIDO2 authentication requires fido2_key_id field"},
-    {Lack::entry, Kind::not_loaded, "{0} entry not loaded: {1}", authentication,
+    {Lack::entry, CredentialFault::not_loaded, "{0} entry not loaded: {1}", authentication,
      "{0} entry not loaded: {1}. Load it first with vm_load_entry.", "{0} not loaded: {1}. Load it first."},
-    {Lack::entry_of_team, Kind::refused, "{0} {1} is not an entry of the host's team, refused",
+    {Lack::entry_of_team, CredentialFault::refused, "{0} {1} is not an entry of the host's team, refused",
      authentication,
      "This team host uses a key or identity that is not in this team. Edit the host to copy it into the "
      "team, or use Connect as with your own identity."},
-    {Lack::ssh_key, Kind::unusable, "Entry {1} is not an SSH Key", key_type, "Entry {1} is not an SSH Key"},
-    {Lack::identity, Kind::unusable, "Entry {1} is not an Identity", key_type,
+    {Lack::ssh_key, CredentialFault::unusable, "Entry {1} is not an SSH Key", key_type,
+     "Entry {1} is not an SSH Key"},
+    {Lack::identity, CredentialFault::unusable, "Entry {1} is not an Identity", key_type,
      "Entry {1} is not an Identity"},
-    {Lack::private_key, Kind::unusable, "FIDO2 key {1} has no private key", "",
+    {Lack::private_key, CredentialFault::unusable, "FIDO2 key {1} has no private key", "",
      "This key is stored on a security key. To sign in with it, choose it as the host's own key.",
      "This key is stored on a security key, which cannot be used to browse files. Use another key or a "
      "password."},
-    {Lack::security_key, Kind::unusable, "Key {1} is not a FIDO2 key type: {2}", "",
+    {Lack::security_key, CredentialFault::unusable, "Key {1} is not a FIDO2 key type: {2}", "",
      "Key type '{2}' is not a FIDO2 key. Expected 'sk-ed25519' or 'sk-ecdsa'."},
-    {Lack::key_handle, Kind::unusable, "FIDO2 key {1} has no key_handle", authentication,
+    {Lack::key_handle, CredentialFault::unusable, "FIDO2 key {1} has no key_handle", authentication,
      "FIDO2 key is missing key handle (credential ID)"},
-    {Lack::application, Kind::unusable, "Failed to extract FIDO2 application ID for {1}", authentication,
-     "FIDO2 key has an invalid application ID"},
-    {Lack::user_for_security_key, Kind::unusable, "FIDO2 authentication is not supported for SFTP", "",
+    {Lack::application, CredentialFault::unusable, "Failed to extract FIDO2 application ID for {1}",
+     authentication, "FIDO2 key has an invalid application ID"},
+    {Lack::user_for_security_key, CredentialFault::unusable, "FIDO2 authentication is not supported for SFTP",
+     "",
      "FIDO2 hardware key authentication is not supported for SFTP. SFTP requires non-interactive "
      "authentication. Please use a regular SSH key or password."},
 });
@@ -102,7 +107,7 @@ struct Search {
     bool for_sftp = purpose == Purpose::sftp;
     auto& target = for_sftp ? sftp_log : log;
     auto line = (for_sftp ? "[SFTP] open_session_from_host_entry: " : "[SSH] ") + fill(row.log);
-    if (row.kind == Kind::refused)
+    if (row.kind == CredentialFault::refused)
       target.warn("{}", line);
     else
       target.error("{}", line);

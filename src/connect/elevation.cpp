@@ -14,7 +14,7 @@ namespace vostel::connect {
 namespace {
 
 using namespace std::chrono_literals;
-using Kind = ElevationError::Kind;
+using ElevationFault = ElevationError::Kind;
 using wire::ssh::Output;
 
 constexpr Log log{"vostel_lib::sftp::elevation"};
@@ -23,10 +23,10 @@ constexpr char probe_script[] = {
 #embed "elevation_probe.sh"
 };
 constexpr ScriptLimits probe_limits{64 * 1024, 30s};
-constexpr auto start_limit = 30s;
+constexpr auto tool_start_limit = 30s;
 constexpr uint32_t longest_greeting = 256 * 1024;
 
-std::unexpected<ElevationError> failed(std::string text, Kind kind = Kind::other) {
+std::unexpected<ElevationError> failed(std::string text, ElevationFault kind = ElevationFault::other) {
   return std::unexpected(ElevationError{kind, std::move(text)});
 }
 
@@ -39,23 +39,23 @@ ElevationError describe(const RemoteFailure& failure) {
   using enum RemoteFailure::Kind;
   switch (failure.kind) {
     case password_wanted:
-      return {Kind::password_required, "sudo needs your password."};
+      return {ElevationFault::password_required, "sudo needs your password."};
     case password_refused:
-      return {Kind::wrong_password, "sudo did not accept the password."};
+      return {ElevationFault::wrong_password, "sudo did not accept the password."};
     case ended_early:
     case silent:
-      return {Kind::other, "The remote shell did not run the command" +
-                               (failure.text.empty() ? "." : ": " + failure.text)};
+      return {ElevationFault::other, "The remote shell did not run the command" +
+                                         (failure.text.empty() ? "." : ": " + failure.text)};
     case no_channel:
-      return {Kind::other, "Failed to open an SSH channel: " + failure.text, failure.no_room};
+      return {ElevationFault::other, "Failed to open an SSH channel: " + failure.text, failure.no_room};
     case refused:
     case lost:
-      return {Kind::other, "Failed to run a remote command: " + failure.text};
+      return {ElevationFault::other, "Failed to run a remote command: " + failure.text};
     case timed_out:
     case too_much_output:
       break;
   }
-  return {Kind::other, failure.text};
+  return {ElevationFault::other, failure.text};
 }
 
 /// The stream of a program that should be an SFTP server. It ends if the output doesn't begin like one's.
@@ -114,7 +114,7 @@ class ServerStream final : public wire::ByteStream {
 };
 
 std::string timed_out(std::string_view tool, const RemoteProgram& program) {
-  return fmt::format("{} did not answer within {} seconds.{}", tool, start_limit.count(),
+  return fmt::format("{} did not answer within {} seconds.{}", tool, tool_start_limit.count(),
                      quoted(" It printed", program.last_words()));
 }
 
@@ -139,7 +139,7 @@ StartError refusal(std::string_view tool, const RemoteProgram& program) {
   auto words = program.last_words();
   auto text = words.empty() ? fmt::format("{} exited without running the command.", tool)
                             : fmt::format("{} refused: {}", tool, words);
-  return {{Kind::other, std::move(text)}, true, std::move(words)};
+  return {{ElevationFault::other, std::move(text)}, true, std::move(words)};
 }
 
 using Started = Result<std::shared_ptr<wire::sftp::Client>, StartError>;
@@ -157,8 +157,8 @@ Task<Started> start_server(wire::ssh::Connection& connection, std::string_view t
   if (launcher.prompt) {
     // The SFTP client must not start earlier: its first packet would be read as the password.
     program->answer(std::move(*launcher.prompt));
-    auto typed = co_await rt::within(start_limit, type_password(*program));
-    if (!typed) co_return co_await give_up({{Kind::other, timed_out(tool, *program)}});
+    auto typed = co_await rt::within(tool_start_limit, type_password(*program));
+    if (!typed) co_return co_await give_up({{ElevationFault::other, timed_out(tool, *program)}});
     if (!*typed && typed->error().kind == RemoteFailure::Kind::ended_early)
       co_return co_await give_up(refusal(tool, *program));
     if (!*typed) co_return co_await give_up({describe(typed->error())});
@@ -166,14 +166,14 @@ Task<Started> start_server(wire::ssh::Connection& connection, std::string_view t
 
   auto stream = std::make_unique<ServerStream>(program);
   auto beginning = stream->beginning();
-  auto client = co_await wire::sftp::Client::start(std::move(stream), {.answer_limit = start_limit});
+  auto client = co_await wire::sftp::Client::start(std::move(stream), {.answer_limit = tool_start_limit});
   if (client) co_return std::move(*client);
   log.debug("[SFTP] elevation: SFTP did not start: {}", client.error().text());
   if (client.error().kind == wire::sftp::Failure::Kind::timed_out)
-    co_return co_await give_up({{Kind::other, timed_out(tool, *program)}});
+    co_return co_await give_up({{ElevationFault::other, timed_out(tool, *program)}});
   if (!beginning->unexpected.empty())
     co_return co_await give_up(
-        {{Kind::other,
+        {{ElevationFault::other,
           fmt::format("sftp-server did not start cleanly: the host printed \"{}\" first. Something on the "
                       "host (a shell start-up file or a PAM module) writes to standard output.",
                       beginning->unexpected)}});
@@ -247,7 +247,7 @@ Task<Result<RootFiles, ElevationError>> open_root_files(wire::ssh::Connection& c
         "doas did not run sftp-server without a password. vostel can use doas only through a `permit nopass` "
         "rule, since doas reads passwords from a terminal." +
         quoted(" doas said", last_words));
-  if (!password) co_return failed("sudo needs your password.", Kind::password_required);
+  if (!password) co_return failed("sudo needs your password.", ElevationFault::password_required);
   log.info("[SFTP] elevation: trying sudo with a password");
   RootAccess access{"sudo", *tools.sudo, password->clone()};
   auto started = co_await start_server(connection, "sudo", access.launcher(), *server);

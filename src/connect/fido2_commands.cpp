@@ -11,7 +11,7 @@
 namespace vostel::connect {
 namespace {
 
-using Kind = platform::Fido2Error::Kind;
+using Fido2Fault = platform::Fido2Error::Kind;
 using platform::HidWorker;
 using platform::SecurityKeys;
 template <class T = void>
@@ -111,17 +111,18 @@ Result<void> fido2_answer_pin_prompt(SecurityKeyPrompts& prompts, std::string pr
 Task<Result<Fido2Key>> fido2_generate_key(HidWorker& worker, SecurityKeyPrompts& prompts,
                                           Fido2KeyGenOptions options) {
   auto type = std::ranges::find(key_types, options.keyType, &KeyType::name);
-  if (type == std::end(key_types)) co_return platform::fail(Kind::unsupported_algorithm, options.keyType);
+  if (type == std::end(key_types))
+    co_return platform::fail(Fido2Fault::unsupported_algorithm, options.keyType);
   SecurityKeys::KeyWish wish{type->algorithm, options.applicationId.value_or("ssh:"), options.resident,
                              options.verifyRequired};
   if (!wish.application.starts_with("ssh:"))
-    co_return platform::fail(Kind::application_not_allowed, wish.application);
+    co_return platform::fail(Fido2Fault::application_not_allowed, wish.application);
 
   auto devices = co_await worker.run([](SecurityKeys& keys, std::stop_token) { return keys.devices(); });
   auto device = options.devicePath
                     ? std::ranges::find(devices, *options.devicePath, &SecurityKeyPrompts::Device::path)
                     : devices.begin();
-  if (device == devices.end()) co_return platform::fail(Kind::no_device_found);
+  if (device == devices.end()) co_return platform::fail(Fido2Fault::no_device_found);
   auto path = device->path;
   bool has_pin = CO_TRY(co_await fido2_check_pin_required(worker, path));
 

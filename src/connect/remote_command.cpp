@@ -18,7 +18,7 @@ namespace vostel::connect {
 namespace {
 
 using namespace std::chrono_literals;
-using Kind = RemoteFailure::Kind;
+using RemoteFault = RemoteFailure::Kind;
 using Done = Result<void, RemoteFailure>;
 using wire::ssh::Output;
 
@@ -29,9 +29,9 @@ constexpr size_t longest_summary = 300;
 /// The most output of start-up files that is kept.
 constexpr size_t most_before_script = 64 * 1024;
 /// For the start of a shell, and of the launcher before it.
-constexpr auto start_limit = 30s;
+constexpr auto shell_start_limit = 30s;
 
-std::unexpected<RemoteFailure> failed(Kind kind, std::string text = {}) {
+std::unexpected<RemoteFailure> failed(RemoteFault kind, std::string text = {}) {
   return std::unexpected(RemoteFailure{kind, std::move(text)});
 }
 
@@ -119,12 +119,12 @@ Task<Result<RemoteProgram, RemoteFailure>> RemoteProgram::start(wire::ssh::Conne
   if (refused(channel)) channel = co_await connection.open_session();
   if (!channel)
     co_return std::unexpected(
-        RemoteFailure{Kind::no_channel, channel.error().with_causes(), refused(channel)});
+        RemoteFailure{RemoteFault::no_channel, channel.error().with_causes(), refused(channel)});
   auto asked = co_await (*channel)->request_exec(std::move(command));
   if (asked) asked = co_await (*channel)->answered();
   if (!asked) {
     bool not_started = asked.error().kind == wire::ssh::Error::Kind::refused_request;
-    co_return failed(not_started ? Kind::refused : Kind::lost, asked.error().with_causes());
+    co_return failed(not_started ? RemoteFault::refused : RemoteFault::lost, asked.error().with_causes());
   }
   co_return RemoteProgram(std::move(*channel));
 }
@@ -134,7 +134,7 @@ void RemoteProgram::answer(PasswordPrompt prompt) { prompt_ = std::move(prompt);
 Task<Result<std::optional<Output>, RemoteFailure>> RemoteProgram::read() {
   for (;;) {
     auto event = co_await channel_->next();
-    if (!event) co_return failed(Kind::lost, event.error().with_causes());
+    if (!event) co_return failed(RemoteFault::lost, event.error().with_causes());
     if (std::holds_alternative<wire::ssh::ChannelClosed>(*event)) co_return std::nullopt;
     if (auto* exit = std::get_if<wire::ssh::ExitStatus>(&*event)) exit_.status = exit->code;
     if (auto* exit = std::get_if<wire::ssh::ExitSignal>(&*event)) exit_.signal = std::move(exit->name);
@@ -158,8 +158,9 @@ Task<Result<void, RemoteFailure>> RemoteProgram::look_for_prompt(std::string_vie
   keep_end(before_, prompt_.marker.size() - 1);
 
   if (prompts == 0) co_return Done();
-  if (answered_ || prompts > 1) co_return failed(Kind::password_refused, "The password was not accepted");
-  if (prompt_.password.empty()) co_return failed(Kind::password_wanted, "A password is needed");
+  if (answered_ || prompts > 1)
+    co_return failed(RemoteFault::password_refused, "The password was not accepted");
+  if (prompt_.password.empty()) co_return failed(RemoteFault::password_wanted, "A password is needed");
   answered_ = true;
   std::string line;
   line.reserve(prompt_.password.size() + 1);
@@ -217,7 +218,7 @@ Task<Done> wait_until_ready(RemoteProgram& program, ScriptOutput& output) {
     if (!piece) {
       log.info("[SFTP] elevation: the command ended before the script ran (exit status {})",
                program.exit().status ? std::to_string(*program.exit().status) : "unknown");
-      co_return failed(Kind::ended_early, program.last_words());
+      co_return failed(RemoteFault::ended_early, program.last_words());
     }
     if (piece->source == Output::standard) output.take(as_text(piece->bytes));
   }
@@ -226,14 +227,14 @@ Task<Done> wait_until_ready(RemoteProgram& program, ScriptOutput& output) {
 
 Task<Done> feed_and_read(RemoteProgram& program, std::string script, ScriptOutput& output, size_t most) {
   auto sent = co_await program.channel().write(as_bytes(script));
-  if (!sent) co_return failed(Kind::lost, "Failed to send the script: " + sent.error().reason);
+  if (!sent) co_return failed(RemoteFault::lost, "Failed to send the script: " + sent.error().reason);
   co_await program.channel().finish_writing();
   while (output.text().size() <= most) {
     auto piece = CO_TRY(co_await program.read());
     if (!piece) co_return Done();
     if (piece->source == Output::standard) output.take(as_text(piece->bytes));
   }
-  co_return failed(Kind::too_much_output,
+  co_return failed(RemoteFault::too_much_output,
                    fmt::format("The remote command printed more than {} KiB and was stopped.", most / 1024));
 }
 
@@ -248,8 +249,8 @@ Task<Result<ScriptResult, RemoteFailure>> run_script(wire::ssh::Connection& conn
   if (launcher.prompt) program.answer(std::move(*launcher.prompt));
 
   ScriptOutput output(std::move(ready));
-  auto begun = co_await rt::within(start_limit, wait_until_ready(program, output));
-  if (!begun) begun = failed(Kind::silent, program.last_words());
+  auto begun = co_await rt::within(shell_start_limit, wait_until_ready(program, output));
+  if (!begun) begun = failed(RemoteFault::silent, program.last_words());
   if (!*begun) {
     co_await program.stop();
     co_return std::unexpected(std::move(begun->error()));
@@ -257,7 +258,7 @@ Task<Result<ScriptResult, RemoteFailure>> run_script(wire::ssh::Connection& conn
   auto done =
       co_await rt::within(limits.time, feed_and_read(program, std::move(script), output, limits.output));
   if (!done)
-    done = failed(Kind::timed_out,
+    done = failed(RemoteFault::timed_out,
                   fmt::format("The remote command did not finish within {} seconds and was stopped.",
                               limits.time.count()));
   if (!*done) {

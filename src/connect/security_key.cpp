@@ -10,7 +10,7 @@
 namespace vostel::connect {
 namespace {
 
-using Kind = platform::Fido2Error::Kind;
+using Fido2Fault = platform::Fido2Error::Kind;
 
 /// Reads the subset of DER that ECDSA signatures use.
 struct Der {
@@ -71,15 +71,16 @@ Result<Bytes> convert_sk_signature(std::string_view algorithm, const SecurityKey
     inner = signature.signature;
     if (inner.size() != 64)
       return platform::fail(
-          Kind::signing_failed,
+          Fido2Fault::signing_failed,
           fmt::format("an Ed25519 signature is 64 bytes, the key returned {}", inner.size()));
   } else if (algorithm == "sk-ecdsa-sha2-nistp256@openssh.com") {
     auto numbers = read_ecdsa(signature.signature);
     if (!numbers)
-      return platform::fail(Kind::signing_failed, fmt::format("invalid DER signature: {}", numbers.error()));
+      return platform::fail(Fido2Fault::signing_failed,
+                            fmt::format("invalid DER signature: {}", numbers.error()));
     inner = std::move(*numbers);
   } else {
-    return platform::fail(Kind::unsupported_algorithm, std::string(algorithm));
+    return platform::fail(Fido2Fault::unsupported_algorithm, std::string(algorithm));
   }
   Bytes blob;
   wire::BlobWriter(blob).string(algorithm).string(inner).u8(signature.flags).u32(signature.counter);

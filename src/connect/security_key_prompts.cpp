@@ -9,7 +9,7 @@ namespace {
 
 constexpr Log log{"vostel_lib::fido2::commands"}, auth_log{"vostel_lib::ssh::auth"};
 
-using Kind = platform::Fido2Error::Kind;
+using Fido2Fault = platform::Fido2Error::Kind;
 using platform::SecurityKeys;
 
 struct TouchRequired {
@@ -53,19 +53,20 @@ auto SecurityKeyPrompts::ask_pin(std::string session_id, Device device) -> Task<
   std::optional<uint8_t> attempts_left;
   while (true) {
     auto pin = co_await ask_once(session_id, device.name, attempts_left);
-    if (!pin) co_return platform::fail(Kind::user_cancelled);
+    if (!pin) co_return platform::fail(Fido2Fault::user_cancelled);
     auto verify = [&] {
       return worker_.run([=, path = device.path](SecurityKeys& keys, std::stop_token) {
         return keys.verify_pin(path, *pin);
       });
     };
     auto verified = co_await verify();
-    while (!verified && verified.error().kind == Kind::pin_attempt_too_soon) {
+    while (!verified && verified.error().kind == Fido2Fault::pin_attempt_too_soon) {
       co_await rt::sleep_for(std::chrono::milliseconds(100));
       verified = co_await verify();
     }
     if (verified) co_return pin;
-    if (verified.error().kind != Kind::invalid_pin) co_return std::unexpected(std::move(verified.error()));
+    if (verified.error().kind != Fido2Fault::invalid_pin)
+      co_return std::unexpected(std::move(verified.error()));
     attempts_left = verified.error().retries;
   }
 }
@@ -102,10 +103,10 @@ Task<Result<SecurityKeySignature>> webauthn_sign_challenge(platform::HidWorker& 
                                                            SecurityKeyRequest request) {
   log.info("[FIDO2] sign_on_hid_worker app={}", request.application);
   if (!request.application.starts_with("ssh:"))
-    co_return platform::fail(Kind::application_not_allowed, request.application);
+    co_return platform::fail(Fido2Fault::application_not_allowed, request.application);
   log.info("[FIDO2] Signing challenge, key handle: {}", request.key_handle.substr(0, 16));
   auto handle = read_handle(request.key_handle);
-  if (!handle) co_return platform::fail(Kind::credential_not_found);
+  if (!handle) co_return platform::fail(Fido2Fault::credential_not_found);
 
   SecurityKeys::Key key{std::move(request.application), std::move(*handle), request.verify_required};
   auto holders =
@@ -126,7 +127,7 @@ Task<Result<SecurityKeySignature>> webauthn_sign_challenge(platform::HidWorker& 
       co_return SecurityKeySignature{std::move(signature->signature), signature->flags, signature->counter};
     }
     error = std::move(signature.error());
-    if (error.kind != Kind::credential_not_found) break;
+    if (error.kind != Fido2Fault::credential_not_found) break;
   }
   log.warn("[FIDO2] {}", error.describe());
   co_return std::unexpected(std::move(error));

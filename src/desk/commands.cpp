@@ -40,7 +40,7 @@ CommandShape Commands::Command::shape() const {
 
 void Commands::Command::write_log(LogLine::When when, const json::value& payload,
                                   const Answer* answer) const {
-  for (auto& [log, line] : log)
+  for (auto& [log, line] : log_lines)
     if (line.when == when && Log::enabled(line.level)) line.write(log, shape(), payload, answer);
 }
 
@@ -49,7 +49,7 @@ void Commands::add_log(Log log, std::initializer_list<LogLine> lines) {
     auto command = commands_.find(line.command);
     if (command == commands_.end()) throw std::logic_error(fmt::format("no command {} to log", line.command));
     line.check(command->second.shape());
-    command->second.log.emplace_back(log, line);
+    command->second.log_lines.emplace_back(log, line);
   }
 }
 

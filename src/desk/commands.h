@@ -167,7 +167,7 @@ class Commands {
     /// Calls the function with these parameters. Moves the arguments out of them before it returns.
     Task<Answer> (*run)(Function function, void* const* parameters);
     const record::Type* result;
-    std::vector<std::pair<Log, LogLine>> log = {};
+    std::vector<std::pair<Log, LogLine>> log_lines = {};
 
     CommandShape shape() const;
     /// `answer` is null when the command begins.

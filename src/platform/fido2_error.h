@@ -39,6 +39,7 @@ struct Fido2Error {
 /// The sentence for the user.
 std::string fido2_error_text(const Fido2Error& error);
 
+using vostel::fail;  // which this overload would hide
 inline std::unexpected<Fido2Error> fail(Fido2Error::Kind kind, std::string detail = {}) {
   return std::unexpected(Fido2Error{kind, std::move(detail)});
 }

@@ -3,7 +3,6 @@
 #include <netinet/tcp.h>
 #include <sys/socket.h>
 
-#include <boost/asio/as_tuple.hpp>
 #include <boost/asio/ssl/host_name_verification.hpp>
 #include <boost/beast/core.hpp>
 #include <boost/beast/ssl.hpp>
@@ -20,8 +19,6 @@ using boost::system::error_code;
 using namespace std::chrono_literals;
 
 namespace {
-
-constexpr auto waited = asio::as_tuple(asio::use_awaitable);
 
 /// Servers close idle connections, some of them after five seconds.
 constexpr auto surely_open = 2s;
@@ -64,7 +61,7 @@ Task<error_code> connect_socket(asio::ip::tcp::socket& socket, std::vector<asio:
   error_code error = asio::error::host_not_found;
   for (auto& address : addresses) {
     socket.close(error);
-    auto tried = co_await rt::within(limit / addresses.size(), socket.async_connect(address, waited));
+    auto tried = co_await rt::within(limit / addresses.size(), socket.async_connect(address, rt::as_result));
     error = tried ? std::get<0>(*tried) : beast::error::timeout;
     if (!error) break;
   }
@@ -86,7 +83,7 @@ Task<Result<std::unique_ptr<TlsStream>, HttpError>> connect_to(asio::ssl::contex
 
   stream->set_verify_callback(asio::ssl::host_name_verification(host));
   SSL_set_tlsext_host_name(stream->native_handle(), host.c_str());
-  if (auto [error] = co_await stream->async_handshake(asio::ssl::stream_base::client, waited); error)
+  if (auto [error] = co_await stream->async_handshake(asio::ssl::stream_base::client, rt::as_result); error)
     co_return std::unexpected(failed("TLS with " + host, error, false));
   co_return stream;
 }
@@ -109,7 +106,7 @@ class HttpsClient::Connection {
     http::request_serializer<http::vector_body<uint8_t>> serializer(request);
     while (!serializer.is_done()) {
       socket.expires_after(silence_limit);
-      if (auto [error, size] = co_await http::async_write_some(*stream_, serializer, waited); error)
+      if (auto [error, size] = co_await http::async_write_some(*stream_, serializer, rt::as_result); error)
         co_return lost("sending", error);
     }
     // A server may send interim responses before its answer (RFC 9110, 15.2).
@@ -147,7 +144,8 @@ class HttpsClient::Connection {
     if (method == http::verb::head) parser.skip(true);
     while (!parser.is_done()) {
       socket.expires_after(silence_limit);
-      if (auto [error, size] = co_await http::async_read_some(*stream_, buffer_, parser, waited); error) {
+      if (auto [error, size] = co_await http::async_read_some(*stream_, buffer_, parser, rt::as_result);
+          error) {
         if (error == http::error::body_limit)
           co_return std::unexpected(Failure{{{"The server's answer is too large."}, true}});
         co_return lost("receiving", error, parser.got_some());

@@ -6,7 +6,6 @@
 #include <unistd.h>
 
 #include <array>
-#include <boost/asio/as_tuple.hpp>
 
 #include "base/log.h"
 #include "rt/race.h"
@@ -30,7 +29,7 @@ int open_address_socket() {
 /// opened.
 Task<> next_news(rt::asio::posix::stream_descriptor& from) {
   if (from.is_open()) {
-    co_await from.async_wait(from.wait_read, rt::asio::as_tuple(rt::asio::use_awaitable));
+    co_await from.async_wait(from.wait_read, rt::as_result);
     std::array<char, 8192> news;
     while (::read(from.native_handle(), news.data(), news.size()) > 0);
   } else {

@@ -1,6 +1,5 @@
 #include "platform/web_socket.h"
 
-#include <boost/asio/as_tuple.hpp>
 #include <boost/beast/core.hpp>
 #include <boost/beast/websocket.hpp>
 #include <boost/beast/websocket/ssl.hpp>
@@ -17,8 +16,6 @@ namespace websocket = beast::websocket;
 using boost::system::error_code;
 
 namespace {
-
-constexpr auto waited = asio::as_tuple(asio::use_awaitable);
 
 WebSocket::End why_ended(const error_code& error, const websocket::close_reason& said) {
   if (error == websocket::error::closed) return {said.code, std::string(said.reason.c_str())};
@@ -69,7 +66,7 @@ Task<Result<std::unique_ptr<WebSocket>, HttpError>> WebSocket::open(HttpsClient&
   websocket::response_type response;
   auto [error] =
       co_await state->stream.async_handshake(response, std::string(address->encoded_host_and_port()),
-                                             std::string(address->encoded_target()), waited);
+                                             std::string(address->encoded_target()), rt::as_result);
   if (error == websocket::error::upgrade_declined)
     co_return std::unexpected(
         HttpError{{fmt::format("The server answered {}.", response.result_int())}, true});
@@ -88,12 +85,12 @@ Task<> WebSocket::write_queue(std::shared_ptr<State> state) {
   auto& [stream, limits, buffer, queue, queued, closing, end, changed] = *state;
   while (!end) {
     if (!queue.empty()) {
-      auto [error, size] = co_await stream.async_write(asio::buffer(queue.front()), waited);
+      auto [error, size] = co_await stream.async_write(asio::buffer(queue.front()), rt::as_result);
       if (error) co_return;  // receive() gets the same error
       queued -= queue.front().size();
       queue.pop_front();
     } else if (closing) {
-      co_await stream.async_close(websocket::close_code::normal, waited);
+      co_await stream.async_close(websocket::close_code::normal, rt::as_result);
       co_return;
     } else {
       co_await changed.wait();
@@ -105,7 +102,7 @@ Task<std::expected<std::string, WebSocket::End>> WebSocket::receive() {
   auto state = state_;
   auto& [stream, limits, buffer, queue, queued, closing, end, changed] = *state;
   while (!end) {
-    auto [error, size] = co_await stream.async_read_some(buffer, limits.largest, waited);
+    auto [error, size] = co_await stream.async_read_some(buffer, limits.largest, rt::as_result);
     if (error) {
       state->drop(closing ? End{websocket::close_code::normal, ""} : why_ended(error, stream.reason()));
     } else if (buffer.size() > limits.largest) {
@@ -125,7 +122,7 @@ Task<std::expected<std::string, WebSocket::End>> WebSocket::receive() {
 /// Sends the server the reason for closing, for at most a second.
 Task<> WebSocket::refuse(State& state, End why) {
   co_await rt::within(std::chrono::seconds(1),
-                      state.stream.async_close({websocket::close_code(why.code), why.reason}, waited));
+                      state.stream.async_close({websocket::close_code(why.code), why.reason}, rt::as_result));
   state.drop(std::move(why));
 }
 

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <boost/asio/any_io_executor.hpp>
+#include <boost/asio/as_tuple.hpp>
 #include <boost/asio/awaitable.hpp>
 #include <boost/asio/co_spawn.hpp>
 #include <boost/asio/detached.hpp>
@@ -26,6 +27,12 @@ template <class T = void>
 using Task = asio::awaitable<T>;
 
 using Executor = asio::any_io_executor;
+
+/// Makes an operation of asio return its error code as the first of its results. Otherwise it throws the
+/// error:
+///
+///     auto [error, count] = co_await socket.async_read_some(buffer, rt::as_result);
+inline constexpr auto as_result = asio::as_tuple(asio::use_awaitable);
 
 /// Starts a task without waiting for it. An uncaught exception in it ends the process.
 void spawn(const Executor& executor, Task<> task);

@@ -11,10 +11,9 @@ namespace {
 constexpr Log log{"vostel_lib::update::crash_guard"};
 
 constexpr uint32_t most_crashes = 3;
-constexpr size_t largest_file = 16 << 20;
 
 json::value read_json(const fs::path& path) {
-  auto file = read_file(path, largest_file);
+  auto file = read_file(path, largest_state_file);
   return file ? record::parse(as_text(*file)).value_or(nullptr) : json::value();
 }
 
@@ -62,7 +61,7 @@ std::optional<RollbackPlan> crash_guard_check(const Program& program) {
   if (marker.crashes < most_crashes || marker.rollbackAttempts >= most_rollback_attempts ||
       !require_updates(program))
     return {};
-  auto file = read_file(program.data_folder / state_file_name, largest_file);
+  auto file = read_file(program.data_folder / state_file_name, largest_state_file);
   auto state = file ? read_stored_state(as_text(*file)) : std::nullopt;
   if (!state) return {};
   if (auto good = read_confirmed_good(program)) state->lastConfirmedGoodVersion = std::move(good);

@@ -11,10 +11,8 @@ namespace {
 
 constexpr Log log{"vostel_lib::update::mandatory_gate"};
 
-constexpr size_t largest_file = 16 << 20;
-
 std::optional<StoredPendingUpdate> find_pending_update(const fs::path& path) {
-  auto file = read_file(path, largest_file);
+  auto file = read_file(path, largest_state_file);
   if (!file) {
     if (file.error().kind != FileError::Kind::absent)
       log.warn("[Update] Failed to read update-state file for mandatory gate: {}", file.error().reason);

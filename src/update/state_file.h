@@ -6,6 +6,7 @@
 namespace vostel::update {
 
 inline constexpr std::string_view state_file_name = "update-state.local.json";
+inline constexpr size_t largest_state_file = 16 << 20;
 
 /// The part of a pending update that decides whether new work must wait for it. Times are in milliseconds
 /// since the Unix epoch.

@@ -11,7 +11,7 @@
 namespace vostel::account {
 namespace {
 
-Session session_of(std::string user_id) {
+Session restored_session(std::string user_id) {
   return {std::move(user_id), crypto::Key32::random(), 1, std::nullopt};
 }
 
@@ -25,7 +25,7 @@ TEST(RestoredSession, SignsInCompletelyOrNotAtAll) {
     cache::Cache cache(executor, folder.path(), device_of(device_keys, keychain));
     KeyManagerState state(executor);
     auto restore = [&](std::string user_id, SignInWish wish) {
-      return sign_in_restored(state, cache, keychain, session_of(std::move(user_id)), wish);
+      return sign_in_restored(state, cache, keychain, restored_session(std::move(user_id)), wish);
     };
     auto rule = [&](std::string sql) {
       return cache.use([sql](cache::Database& db) -> cache::CacheResult<void> {
@@ -49,7 +49,7 @@ TEST(RestoredSession, SignsInCompletelyOrNotAtAll) {
 
     // Another account is opened during the restore: that one stays.
     auto begun = state.wish_to_sign_in();
-    state.begin_session(session_of("b"));
+    state.begin_session(restored_session("b"));
     EXPECT_FALSE((co_await restore("a", begun)).value());
     EXPECT_EQ(state.session()->user_id, "b");
     EXPECT_TRUE((co_await restore("a", state.wish_to_sign_in())).value());

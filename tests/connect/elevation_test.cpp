@@ -8,7 +8,6 @@
 namespace vostel::connect {
 namespace {
 
-using Kind = ElevationError::Kind;
 using test::must;
 using testing::HasSubstr;
 using wire::ssh::connect_and_sign_in;

@@ -71,7 +71,7 @@ class SecurityKey : public Road {
   SecurityKeyPrompts prompts{to_page, worker, back_end};
 };
 
-struct Kind {
+struct GeneratedKey {
   json::object options;
   const char* server_wants;
   std::vector<std::string> heard;  ///< events that the page got during sign-in
@@ -79,12 +79,12 @@ struct Kind {
 
 TEST_F(SecurityKey, GeneratesKeysThatWorkHereAndInOpenSsh) {
   for (auto& [options, server_wants, expected] : {
-           Kind{{{"keyType", "sk-ed25519"}, {"comment", "a key"}},
-                "",
-                {"fido2-touch-required-s1", "fido2-touch-required"}},
-           Kind{{{"keyType", "sk-ecdsa"}, {"verifyRequired", true}, {"applicationId", "ssh:work"}},
-                "verify-required ",
-                {"fido2-pin-required", "fido2-touch-required-s1", "fido2-touch-required"}},
+           GeneratedKey{{{"keyType", "sk-ed25519"}, {"comment", "a key"}},
+                        "",
+                        {"fido2-touch-required-s1", "fido2-touch-required"}},
+           GeneratedKey{{{"keyType", "sk-ecdsa"}, {"verifyRequired", true}, {"applicationId", "ssh:work"}},
+                        "verify-required ",
+                        {"fido2-pin-required", "fido2-touch-required-s1", "fido2-touch-required"}},
        }) {
     SCOPED_TRACE(json::serialize(options));
     auto key = generate(options);

@@ -7,6 +7,11 @@
 
 namespace vostel::test {
 
+/// When tests of the log take place, in seconds since 1970.
+inline constexpr uint64_t now = 1'790'000'000;
+inline constexpr uint64_t day = 86'400;
+inline const std::string log_domain = "log.example.org";
+
 /// Issues certificates for a log's epochs, like the public authorities, and records them in certificate logs
 /// of its own.
 class EpochAuthority {

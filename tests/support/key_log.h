@@ -41,7 +41,7 @@ class KeyLog {
   people::ServedPerson served(const std::string& account, std::optional<crypto::SignedKeyList> list);
 
   people::KtLog known() const { return {key_.public_key(), domain_}; }
-  people::LogContext context() const { return {.log = known(), .now = now, .trust = authority_.trust()}; }
+  people::LogContext context() const { return {.key_log = known(), .now = now, .trust = authority_.trust()}; }
   const EpochAuthority& authority() const { return authority_; }
 
   uint64_t now;

@@ -16,14 +16,14 @@ using test::must;
 using testing::ElementsAre;
 using testing::HasSubstr;
 
-constexpr const char* old_release = "#!/bin/old";
+constexpr const char* previous_release = "#!/bin/old";
 
 /// Release 1.3.0, which the updater has installed over 1.2.0 and which keeps crashing.
 class CrashGuardTest : public testing::Test {
  protected:
   CrashGuardTest() {
     must(write_file(program.file, as_bytes("new"), 0755));
-    service.publish("1.2.0", old_release);
+    service.publish("1.2.0", previous_release);
     confirm("1.2.0");
     keep_manifest();
     write_state();
@@ -84,7 +84,7 @@ TEST_F(CrashGuardTest, RollsBackAfterThreeRunsThatEndedEarly) {
                  {{"version", "1.0.0"}}}}});
   for (int start = 0; start < 3; ++start) EXPECT_FALSE(start_and_go_back());
   EXPECT_TRUE(start_and_go_back());
-  EXPECT_EQ(running(), old_release);
+  EXPECT_EQ(running(), previous_release);
 
   auto file = read("update-state.local.json");
   auto& state = file.at("updateState");
@@ -153,8 +153,8 @@ TEST_F(CrashGuardTest, CountsAttemptsExceptWithoutAConnection) {
   EXPECT_FALSE(start_and_go_back());
   EXPECT_EQ(attempts(), 1);
 
-  service.publish("1.2.0", old_release);
-  service.announce({{"signature", service.sign(old_release, "version:1.2.0", "other")}});
+  service.publish("1.2.0", previous_release);
+  service.announce({{"signature", service.sign(previous_release, "version:1.2.0", "other")}});
   mark(2);
   EXPECT_FALSE(start_and_go_back());
   EXPECT_EQ(attempts(), 2);  // another attempt couldn't succeed

@@ -2,7 +2,6 @@
 
 #include <poll.h>
 
-#include <boost/asio/as_tuple.hpp>
 #include <boost/asio/ip/tcp.hpp>
 #include <boost/beast/core/flat_buffer.hpp>
 #include <boost/beast/http.hpp>
@@ -20,7 +19,6 @@ using rt::asio::ip::tcp;
 using Clock = std::chrono::steady_clock;
 
 constexpr Log log{"vostel_lib::agents::server"};
-constexpr auto waited = rt::asio::as_tuple(rt::asio::use_awaitable);
 constexpr auto pause_after_error = std::chrono::milliseconds(100);
 
 struct Connection {
@@ -50,7 +48,7 @@ HttpHead head_of(const Parser& parser) {
 }
 
 Task<bool> read_head(tcp::socket& socket, boost::beast::flat_buffer& buffer, Parser& parser) {
-  auto [error, size] = co_await http::async_read_header(socket, buffer, parser, waited);
+  auto [error, size] = co_await http::async_read_header(socket, buffer, parser, rt::as_result);
   co_return !error;
 }
 
@@ -58,9 +56,9 @@ Task<bool> read_rest(tcp::socket& socket, boost::beast::flat_buffer& buffer, Par
   if (parser.is_done()) co_return true;
   if (iequals(parser.get()[http::field::expect], "100-continue")) {
     http::response<http::empty_body> go_on(http::status::continue_, 11);
-    if (auto [error, size] = co_await http::async_write(socket, go_on, waited); error) co_return false;
+    if (auto [error, size] = co_await http::async_write(socket, go_on, rt::as_result); error) co_return false;
   }
-  auto [error, size] = co_await http::async_read(socket, buffer, parser, waited);
+  auto [error, size] = co_await http::async_read(socket, buffer, parser, rt::as_result);
   co_return !error;
 }
 
@@ -71,7 +69,7 @@ Task<bool> send(tcp::socket& socket, HttpAnswer answer, bool keep_alive) {
   for (auto& [name, value] : answer.fields) response.set(name, value);
   response.keep_alive(keep_alive);
   response.prepare_payload();
-  auto [error, size] = co_await http::async_write(socket, response, waited);
+  auto [error, size] = co_await http::async_write(socket, response, rt::as_result);
   co_return !error;
 }
 
@@ -84,7 +82,7 @@ bool has_hung_up(tcp::socket& socket) {
 Task<> hung_up(tcp::socket& socket) {
   constexpr auto pause = std::chrono::milliseconds(100);  // used while there is unread data
   while (!has_hung_up(socket)) {
-    auto [error] = co_await socket.async_wait(tcp::socket::wait_read, waited);
+    auto [error] = co_await socket.async_wait(tcp::socket::wait_read, rt::as_result);
     if (error) co_return;
     if (!has_hung_up(socket)) co_await rt::sleep_for(pause);
   }
@@ -94,7 +92,7 @@ Task<> skip_all(tcp::socket& socket) {
   boost::system::error_code error;
   socket.shutdown(tcp::socket::shutdown_send, error);
   for (std::array<char, 16384> skipped; !error;)
-    std::tie(error, std::ignore) = co_await socket.async_read_some(rt::asio::buffer(skipped), waited);
+    std::tie(error, std::ignore) = co_await socket.async_read_some(rt::asio::buffer(skipped), rt::as_result);
 }
 
 }  // namespace
@@ -149,7 +147,7 @@ void HttpServer::State::stop() {
 Task<> HttpServer::State::accept() {
   auto self = shared_from_this();
   while (acceptor.is_open()) {
-    auto [error, socket] = co_await acceptor.async_accept(waited);
+    auto [error, socket] = co_await acceptor.async_accept(rt::as_result);
     if (!acceptor.is_open()) co_return;
     if (error) {
       log.warn("[Agents] Could not accept a connection: {}", error.message());
@@ -184,7 +182,7 @@ Task<bool> HttpServer::State::exchange(Connection& connection) {
   auto& socket = connection.socket;
   auto& buffer = connection.buffer;
   if (buffer.size() == 0) {
-    auto [error] = co_await socket.async_wait(tcp::socket::wait_read, waited);
+    auto [error] = co_await socket.async_wait(tcp::socket::wait_read, rt::as_result);
     if (error) co_return false;
   }
   const auto deadline = Clock::now() + limits.request;

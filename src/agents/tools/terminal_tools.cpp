@@ -40,7 +40,7 @@ struct TerminalRequest : WindowRequest {
 BOOST_DESCRIBE_STRUCT(TerminalRequest, (WindowRequest), (terminalId))
 
 /// Asks for a terminal. The response is `{ sessionId }`.
-const desk::EventOf<TerminalRequest> open_terminal("agents://open-terminal");
+const desk::EventOf<TerminalRequest> terminal_wanted("agents://open-terminal");
 /// Asks whether the agent may keep using a terminal over the connection that it was opened with.
 const desk::EventOf<WindowRequest> keep_route("agents://confirm-route");
 
@@ -97,7 +97,7 @@ Task<ActionResult> begin_terminal(Toolbox& box, const Errand& errand) {
   auto place = box.terminals.reserve(errand.agent.id);
   if (!place) co_return ActionResult::failed(std::move(place.error().text));
   TerminalRequest request{{host_id, errand.agent.name, levels_of(errand.server.share)}, *errand.terminal_id};
-  auto opened = co_await box.window.ask<OpenedTerminal>(open_terminal, std::move(request), open_limit);
+  auto opened = co_await box.window.ask<OpenedTerminal>(terminal_wanted, std::move(request), open_limit);
   if (!opened) co_return ActionResult::failed(std::move(opened.error().text));
 
   AgentTerminal terminal{.id = *errand.terminal_id,

@@ -7,12 +7,12 @@ namespace {
 
 constexpr Log log{"vostel_lib::teams::key_chain"};
 
-std::unexpected<KeyRefusal> refuse(std::string_view reason) {
+std::unexpected<KeyRefusal> refuse_key(std::string_view reason) {
   return std::unexpected(KeyRefusal{refuse_chain(reason).error().text});
 }
 
 std::unexpected<KeyRefusal> refuse_over_dropped_links(std::string_view consequence) {
-  auto refusal = refuse(
+  auto refusal = refuse_key(
       fmt::format("this device saw this team before the links the server no longer keeps; {}", consequence));
   refusal.error().over_dropped_links = true;
   return refusal;
@@ -58,7 +58,7 @@ Result<UnwrappedTek, KeyRefusal> open_team_tek(const VerifiedChain& chain, const
                                                const OwnKeyWrap& own) {
   auto version = std::ranges::find(chain.key_versions, own.tekVersion, &KeyVersionEntry::version);
   if (version == chain.key_versions.end())
-    return refuse(fmt::format("it has no key link for v{}, the key this account holds", own.tekVersion));
+    return refuse_key(fmt::format("it has no key link for v{}, the key this account holds", own.tekVersion));
   auto sealed = crypto::from_text({own.encryptedTek, own.tekNonce});
   if (!sealed && sealed.error() == crypto::SealedTextFault::nonce_length)
     return std::unexpected(KeyRefusal{"Invalid TEK nonce length"});
@@ -69,7 +69,7 @@ Result<UnwrappedTek, KeyRefusal> open_team_tek(const VerifiedChain& chain, const
   if (!key) {
     log.warn("[KeyChain] team {}: this account's own key wrap does not open under the served chain",
              chain.team_id);
-    return refuse("this account's own key of the team does not belong to it");
+    return refuse_key("this account's own key of the team does not belong to it");
   }
   key->first_use = TRY(first_use_of_own_key(chain, key->first_use));
   return std::move(*key);

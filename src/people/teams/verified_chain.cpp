@@ -13,7 +13,7 @@ constexpr Log log{"vostel_lib::teams::key_chain"};
 
 using Reason = std::string_view;
 using Checked = Result<void, Reason>;
-std::unexpected<Reason> refuse(Reason reason) { return std::unexpected(reason); }
+std::unexpected<Reason> refuse_link(Reason reason) { return std::unexpected(reason); }
 
 bool is_digest(std::string_view text) {
   auto bytes = from_base64(text);
@@ -38,9 +38,9 @@ class Walk {
   std::string_view last_hash() const { return hashes_.empty() ? "" : std::string_view(hashes_.back()); }
 
   Checked take(const LinkStub& stub) {
-    if (stub.seq != hashes_.size() + 1) return refuse("out of order");
-    if (last_) return refuse("dropped after a link that was kept");
-    if (!is_digest(stub.digest)) return refuse("malformed digest");
+    if (stub.seq != hashes_.size() + 1) return refuse_link("out of order");
+    if (last_) return refuse_link("dropped after a link that was kept");
+    if (!is_digest(stub.digest)) return refuse_link("malformed digest");
     hashes_.push_back(link_hash(team_id_, stub.seq, last_hash(), stub.digest));
     return {};
   }
@@ -58,18 +58,19 @@ class Walk {
   }
 
   Checked check_form(const TeamKeyLink& link) {
-    if (link.seq != hashes_.size() + 1) return refuse("out of order");
-    if (!is_digest(link.tekCommitment)) return refuse("malformed key commitment");
-    if (link.signerUserId.empty()) return refuse("no signer");
+    if (link.seq != hashes_.size() + 1) return refuse_link("out of order");
+    if (!is_digest(link.tekCommitment)) return refuse_link("malformed key commitment");
+    if (link.signerUserId.empty()) return refuse_link("no signer");
     if (link.members.empty())
-      return refuse("it lists no members (a link from before key transparency phase 5)");
+      return refuse_link("it lists no members (a link from before key transparency phase 5)");
     std::string_view before;
     for (auto& member : link.members) {
       if (member.userId <= before || !is_sound_key(member.signingPublicKey))
-        return refuse("malformed member list");
+        return refuse_link("malformed member list");
       before = member.userId;
     }
-    if (!std::ranges::any_of(link.members, &ChainMember::admin)) return refuse("lists no owner or admin");
+    if (!std::ranges::any_of(link.members, &ChainMember::admin))
+      return refuse_link("lists no owner or admin");
     return {};
   }
 
@@ -88,34 +89,34 @@ class Walk {
   Result<const ChainMember*, Reason> find_signer(const TeamKeyLink& link) const {
     if (last_) return find_signer_after(*last_, link);
     if (hashes_.empty()) {
-      if (!link.prevHash.empty()) return refuse("the root names a predecessor");
-      if (link.tekVersion != 1) return refuse("the root is not v1");
+      if (!link.prevHash.empty()) return refuse_link("the root names a predecessor");
+      if (link.tekVersion != 1) return refuse_link("the root is not v1");
       auto& first = link.members.front();
       if (link.members.size() != 1 || !first.admin || first.userId != link.signerUserId)
-        return refuse("the root must list exactly its signer");
+        return refuse_link("the root must list exactly its signer");
       return &first;
     }
-    if (link.prevHash != last_hash()) return refuse("does not follow the dropped link before");
-    if (link.tekVersion < 1) return refuse("malformed key version");
+    if (link.prevHash != last_hash()) return refuse_link("does not follow the dropped link before");
+    if (link.tekVersion < 1) return refuse_link("malformed key version");
     return nullptr;
   }
 
   Result<const ChainMember*, Reason> find_signer_after(const TeamKeyLink& before,
                                                        const TeamKeyLink& link) const {
-    if (link.prevHash != last_hash()) return refuse("does not follow the link before");
+    if (link.prevHash != last_hash()) return refuse_link("does not follow the link before");
     bool same_key = link.tekVersion == before.tekVersion;
     if (same_key && link.tekCommitment != before.tekCommitment)
-      return refuse("another key under the same version");
+      return refuse_link("another key under the same version");
     if (!same_key && int64_t{link.tekVersion} != int64_t{before.tekVersion} + 1)
-      return refuse("the version does not move up by one");
+      return refuse_link("the version does not move up by one");
 
     auto signer = std::ranges::find(before.members, link.signerUserId, &ChainMember::userId);
-    if (signer == before.members.end()) return refuse("signed by someone who may not sign");
+    if (signer == before.members.end()) return refuse_link("signed by someone who may not sign");
     if (!signer->admin) {
       auto without_signer = before.members;
       without_signer.erase(without_signer.begin() + (signer - before.members.begin()));
       if (!same_key || link.members != without_signer)
-        return refuse("signed by a member who may only take themselves out");
+        return refuse_link("signed by a member who may only take themselves out");
     }
     return &*signer;
   }
@@ -123,10 +124,10 @@ class Walk {
   static Checked check_signature(const TeamKeyLink& link, ByteView message, const ChainMember* signer) {
     auto signature = from_base64(link.signature);
     if (!signature || signature->size() != std::tuple_size_v<crypto::Signature>)
-      return refuse("malformed signature");
+      return refuse_link("malformed signature");
     if (signer && !crypto::verify(*signature, message,
                                   from_base64(signer->signingPublicKey).and_then(exactly<32>).value()))
-      return refuse("the signature does not verify");
+      return refuse_link("the signature does not verify");
     return {};
   }
 

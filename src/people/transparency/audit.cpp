@@ -40,7 +40,7 @@ Result<void> audit_self_answer(const SelfAnswer& answer, std::string_view accoun
                                std::optional<uint32_t> seen, const LogContext& context) {
   if (answer.formatVersion != 1) return fail("format version");
   TRY(verify_lookup_epoch(answer.epoch, context));
-  if (from_hex(answer.vrfPublicKey).and_then(exactly<32>) != context.log.vrf_public_key)
+  if (from_hex(answer.vrfPublicKey).and_then(exactly<32>) != context.key_log.vrf_public_key)
     return fail("the answer is another log's");
   if (answer.label != log_label(account)) return fail("the answer is another account's");
   auto root = from_hex(answer.epoch.rootHash).and_then(exactly<32>);
@@ -54,7 +54,7 @@ Result<void> audit_self_answer(const SelfAnswer& answer, std::string_view accoun
     if (revisions[i].revision != first + i) return fail("the revisions are not contiguous");
 
   auto place = TRY(check_revision_proof(
-      context.log.vrf_public_key, answer.label,
+      context.key_log.vrf_public_key, answer.label,
       {*root, std::move(*vrf_proof), revisions.empty() ? nullptr : &revisions.back(), answer.nextAbsence},
       seen));
   for (auto& revision : revisions) {

@@ -47,7 +47,7 @@ Result<void> verify_lookup_epoch(const LookupEpoch& epoch, const LogContext& con
   if (!issued) return fail("the epoch's issuance time");
   if (*issued > context.now + ahead || context.now > *issued + behind) return fail("the epoch is not recent");
 
-  if (!context.log.domain) return {};
+  if (!context.key_log.domain) return {};
   if (!epoch.previousChainHash || !epoch.certificate) return fail("the epoch has no certificate");
   auto root = from_hex(epoch.rootHash).and_then(exactly<32>);
   auto chain = from_hex(epoch.chainHash).and_then(exactly<32>);
@@ -60,7 +60,7 @@ Result<void> verify_lookup_epoch(const LookupEpoch& epoch, const LogContext& con
   if (crypto::sha256(linked) != *chain)
     return refuse("the chain hash is not the previous one's with this root");
   auto certified = verify_epoch_certificate_chain({*chain, epoch.id, *issued}, *epoch.certificate,
-                                                  *context.log.domain, context.now, context.trust);
+                                                  *context.key_log.domain, context.now, context.trust);
   if (!certified) return refuse(certified.error().text);
   return {};
 }

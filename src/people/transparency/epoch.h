@@ -15,7 +15,7 @@ struct KtLog {
 
 /// What a response of the log is checked against.
 struct LogContext {
-  KtLog log;
+  KtLog key_log;
   std::optional<uint64_t> epoch_floor;  ///< the newest epoch that this account has accepted before
   uint64_t now;                         ///< in seconds since 1970
   const EpochTrust& trust = public_trust();

@@ -24,7 +24,7 @@ Result<void> verify_lookup_answer(const KeyTransparencyLookup& answer, std::stri
   auto proof = from_hex(answer.vrfProof);
   if (!proof) return fail("vrf proof");
   TRY(check_revision_proof(
-      context.log.vrf_public_key, log_label(account),
+      context.key_log.vrf_public_key, log_label(account),
       {*root, std::move(*proof), answer.newest ? &*answer.newest : nullptr, answer.nextAbsence},
       seen ? std::optional(seen->version) : std::nullopt));
   return {};

@@ -108,7 +108,7 @@ std::optional<std::string> normalize_archive_base_dir(std::string_view path) {
 // Reading
 
 /// How a host can read an archive.
-struct Reader {
+struct ReadingTool {
   std::string_view tool;         ///< "tar", "unzip", or a Python
   std::string_view filter = {};  ///< tar's option
 };
@@ -129,16 +129,16 @@ constexpr TarKind tar_kinds[] = {
 constexpr std::string_view unzip_wildcards = "*?[\\";
 
 /// `action` is "listing" or "extraction".
-ArchiveResult<Reader> choose_reader(const ArchiveKind& kind, std::string_view path,
-                                    const ArchiveCapabilities& can, std::string_view action) {
+ArchiveResult<ReadingTool> choose_reader(const ArchiveKind& kind, std::string_view path,
+                                         const ArchiveCapabilities& can, std::string_view action) {
   for (auto& tar : tar_kinds) {
     if (tar.packing != kind.packing) continue;
-    if (can.*tar.able) return Reader{"tar", tar.filter};
+    if (can.*tar.able) return ReadingTool{"tar", tar.filter};
     return unavailable(fmt::format("Remote {} {} is unavailable on this host.", kind.name, action));
   }
-  if (can.unzip && path.find_first_of(unzip_wildcards) == path.npos) return Reader{"unzip"};
-  if (can.python3) return Reader{"python3"};
-  if (can.python) return Reader{"python"};
+  if (can.unzip && path.find_first_of(unzip_wildcards) == path.npos) return ReadingTool{"unzip"};
+  if (can.python3) return ReadingTool{"python3"};
+  if (can.python) return ReadingTool{"python"};
   if (can.unzip)
     return unavailable(
         "unzip on this host would read the wildcard characters (*, ?, [ or \\) in this archive's path as a "

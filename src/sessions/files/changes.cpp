@@ -14,7 +14,6 @@ namespace {
 constexpr Log log{"vostel_lib::sftp::manager"};
 
 constexpr size_t most_at_once = 64;
-constexpr size_t most_listings_at_once = 8;  // each may take 64 MiB
 
 /// Puts `tried` before the reason of a failure, and logs that under the name `operation`. Otherwise logs what
 /// was `done`.

@@ -31,6 +31,10 @@ struct FileFailure {
   /// Whether another way to do the same may work.
   bool is_refusal() const { return kind == Kind::refused || kind == Kind::unsupported; }
 };
+/// Fails for a reason that has no kind of its own.
+inline std::unexpected<FileFailure> other_failure(std::string_view reason) {
+  return std::unexpected(FileFailure{FileFailure::Kind::other, std::string(reason)});
+}
 template <class T>
 using FileResult = std::expected<T, FileFailure>;
 

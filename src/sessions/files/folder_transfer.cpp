@@ -16,7 +16,6 @@ constexpr Log log{"vostel_lib::sftp::manager"};
 
 constexpr size_t most_entries = 200'000;
 constexpr size_t most_levels = 64;
-constexpr size_t most_listings_at_once = 8;  // each may take 64 MiB
 constexpr size_t most_requests_at_once = 64;
 
 /// An entry of a folder tree.

@@ -8,6 +8,8 @@ namespace vostel::sessions {
 
 /// The most entries that a folder may have to be listed.
 inline constexpr size_t most_listed_entries = 100'000;
+/// How many folders to list at the same time. Each listing may take 64 MiB.
+inline constexpr size_t most_listings_at_once = 8;
 
 /// Returns the entries of a folder, in no particular order, or an error for the user. `operation` is for the
 /// log.

@@ -171,8 +171,7 @@ FileResult<LocalFiles::FolderEntry> LocalFiles::place(const std::string& path) c
   int error = errno;
   struct stat status;
   if (::lstat(walked.c_str(), &status) == 0 && S_ISLNK(status.st_mode))
-    return std::unexpected(
-        FileFailure{FileFailure::Kind::other, "Refusing to download through a symbolic link: " + walked});
+    return other_failure("Refusing to download through a symbolic link: " + walked);
   return failed(error);
 }
 
@@ -277,8 +276,7 @@ Task<FileResult<std::unique_ptr<Source>>> LocalFiles::read(std::string path, std
   Descriptor file(::openat(entry.folder(), entry.name.c_str(), O_RDONLY | O_NONBLOCK | O_CLOEXEC));
   struct stat status;
   if (file < 0 || ::fstat(file, &status) != 0) co_return failed();
-  if (!S_ISREG(status.st_mode))
-    co_return std::unexpected(FileFailure{FileFailure::Kind::other, std::string(not_a_file)});
+  if (!S_ISREG(status.st_mode)) co_return other_failure(not_a_file);
   co_return std::make_unique<LocalSource>(std::move(file), calls_);
 }
 

@@ -5,9 +5,8 @@
 namespace vostel::sessions {
 namespace {
 
-constexpr uint64_t MiB = 1024 * 1024;
 constexpr uint64_t longest_piece = 128 * 1024;
-constexpr uint64_t worth_reading = 16 * MiB;  // each part costs a round trip before its first bytes arrive
+constexpr uint64_t worth_reading = 16 << 20;  // each part costs a round trip before its first bytes arrive
 
 }  // namespace
 

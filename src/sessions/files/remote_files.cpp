@@ -113,7 +113,7 @@ class RemoteSink final : public Sink {
     if (result || !result.error().is(Status::failure)) co_return told(std::move(result));
     auto disk = co_await disk_();
     if (disk && disk->available_blocks * disk->fragment_size < nearly_nothing)
-      co_return std::unexpected(FileFailure{FileFailure::Kind::other, "No space left on device"});
+      co_return other_failure("No space left on device");
     co_return told(std::move(result));
   }
 

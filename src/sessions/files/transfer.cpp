@@ -13,7 +13,7 @@ constexpr Log log{"vostel_lib::sftp::manager"};
 
 using Step = PutError::Step;
 
-constexpr uint64_t largest_piece = 128 * 1024;
+constexpr uint64_t most_compared_at_once = 128 * 1024;
 constexpr int most_numbers = 10'000;
 constexpr int most_surprises = 256;  // as many small files can be in transfer to one name
 
@@ -29,8 +29,7 @@ class WholeSource final : public Source {
     if (count > 0 || read_ >= size_) co_return count;
     auto now = co_await files_->stat(path_);
     if (now && now->size && *now->size < read_)
-      co_return std::unexpected(
-          FileFailure{FileFailure::Kind::other, "The file became shorter while it was being copied"});
+      co_return other_failure("The file became shorter while it was being copied");
     co_return count;
   }
 
@@ -87,7 +86,7 @@ Task<std::optional<crypto::Digest>> find_beginning(const Transfer& transfer, uin
   auto source = co_await transfer.from->read(transfer.source, size);
   if (!copy || !source) co_return std::nullopt;
   Checksum checksum;
-  Bytes there(std::min(size + 1, largest_piece)), here(there.size());
+  Bytes there(std::min(size + 1, most_compared_at_once)), here(there.size());
   while (true) {
     auto count = co_await (*copy)->read(there);
     if (!count) co_return std::nullopt;

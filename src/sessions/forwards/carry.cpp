@@ -1,6 +1,5 @@
 #include "sessions/forwards/carry.h"
 
-#include <boost/asio/as_tuple.hpp>
 #include <boost/asio/write.hpp>
 
 #include "rt/race.h"
@@ -12,8 +11,6 @@ namespace asio = rt::asio;
 using asio::ip::tcp;
 using wire::ssh::Channel;
 
-constexpr auto as_result = asio::as_tuple(asio::use_awaitable);
-
 // Idle connections need little memory. The buffer doubles whenever it is filled.
 constexpr size_t first_buffer = 16 * 1024, largest_buffer = 256 * 1024;
 
@@ -21,7 +18,7 @@ constexpr size_t first_buffer = 16 * 1024, largest_buffer = 256 * 1024;
 Task<> carry_out(tcp::socket& local, Channel& remote) {
   Bytes buffer(first_buffer);
   for (;;) {
-    auto [error, count] = co_await local.async_read_some(asio::buffer(buffer), as_result);
+    auto [error, count] = co_await local.async_read_some(asio::buffer(buffer), rt::as_result);
     if (error == asio::error::eof) break;
     if (error || !co_await remote.write(ByteView(buffer).first(count))) co_return;
     if (count == buffer.size() && count < largest_buffer) buffer = Bytes(2 * count);
@@ -33,7 +30,7 @@ Task<> carry_out(tcp::socket& local, Channel& remote) {
 Task<> carry_in(tcp::socket& local, Channel& remote) {
   while (auto event = co_await remote.next()) {
     if (auto* output = std::get_if<wire::ssh::Output>(&*event)) {
-      auto [error, count] = co_await asio::async_write(local, asio::buffer(output->bytes), as_result);
+      auto [error, count] = co_await asio::async_write(local, asio::buffer(output->bytes), rt::as_result);
       if (error) break;
     } else if (std::holds_alternative<wire::ssh::EndOfOutput>(*event)) {
       boost::system::error_code ignored;

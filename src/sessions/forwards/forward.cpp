@@ -1,6 +1,5 @@
 #include "sessions/forwards/forward.h"
 
-#include <boost/asio/as_tuple.hpp>
 #include <boost/asio/ip/v6_only.hpp>
 
 #include "base/log.h"
@@ -20,8 +19,7 @@ constexpr std::chrono::milliseconds probe_limit{500};
 /// or on the other address family.
 Task<bool> answers(tcp::endpoint endpoint) {
   tcp::socket socket(co_await asio::this_coro::executor);
-  auto connected =
-      co_await rt::within(probe_limit, socket.async_connect(endpoint, asio::as_tuple(asio::use_awaitable)));
+  auto connected = co_await rt::within(probe_limit, socket.async_connect(endpoint, rt::as_result));
   co_return connected && !std::get<0>(*connected);
 }
 
@@ -67,8 +65,7 @@ Task<std::expected<tcp::socket, error_code>> accept(tcp::acceptor& listener) {
     int fd = ::accept4(listener.native_handle(), nullptr, nullptr, SOCK_CLOEXEC | SOCK_NONBLOCK);
     if (fd >= 0) co_return tcp::socket(listener.get_executor(), listener.local_endpoint().protocol(), fd);
     if (errno != EAGAIN) co_return std::unexpected(error_code(errno, boost::system::system_category()));
-    auto [error] =
-        co_await listener.async_wait(tcp::acceptor::wait_read, asio::as_tuple(asio::use_awaitable));
+    auto [error] = co_await listener.async_wait(tcp::acceptor::wait_read, rt::as_result);
     if (error) co_return std::unexpected(error);
   }
 }

@@ -10,10 +10,6 @@
 namespace vostel::sessions {
 namespace {
 
-std::unexpected<FileFailure> refused(std::string reason) {
-  return std::unexpected(FileFailure{FileFailure::Kind::other, std::move(reason)});
-}
-
 std::string_view folder_of(std::string_view path) {
   return without_slashes(path.substr(0, name_begins(path)));
 }
@@ -101,7 +97,7 @@ class FilesForRoot final : public Files {
     if (target && target->is_directory()) co_return real;
     auto link = CO_TRY(co_await files_->lstat(path));
     if (link.is_symlink() && link.owner && link.owner->uid == 0) co_return real;
-    co_return refused("As root, vostel does not follow links that other users created: " + path);
+    co_return other_failure("As root, vostel does not follow links that other users created: " + path);
   }
 
   Task<FileResult<void>> make_folder(std::string path, Attributes attributes) override {
@@ -130,7 +126,7 @@ class FilesForRoot final : public Files {
 
   // These calls would follow a link.
   Task<FileResult<void>> check_writable(std::string path) override {
-    co_return refused("As root, vostel does not open files in place: " + path);
+    co_return other_failure("As root, vostel does not open files in place: " + path);
   }
   /// Needed for mount points, which can't be replaced. Allowed only where no other account can create a link.
   Task<FileResult<std::unique_ptr<Sink>>> overwrite(std::string path) override {
@@ -138,10 +134,10 @@ class FilesForRoot final : public Files {
     auto found = CO_TRY(co_await files_->lstat(folder + "/."));
     if (path.starts_with('/') && is_closed(found) && CO_TRY(co_await look_at(folder)).loose.empty())
       co_return co_await files_->overwrite(std::move(path));
-    co_return refused("As root, vostel does not overwrite files in place: " + path);
+    co_return other_failure("As root, vostel does not overwrite files in place: " + path);
   }
   Task<FileResult<void>> set_attributes(std::string path, Attributes) override {
-    co_return refused("As root, vostel does not change this by path: " + path);
+    co_return other_failure("As root, vostel does not change this by path: " + path);
   }
 
  private:
@@ -191,7 +187,7 @@ class FilesForRoot final : public Files {
   }
 
   Task<FileResult<void>> check_path(std::string folder) {
-    if (CO_TRY(co_await files_->real_path(folder)) != folder) co_return refused(std::string(folder_moved));
+    if (CO_TRY(co_await files_->real_path(folder)) != folder) co_return other_failure(folder_moved);
     co_return FileResult<void>();
   }
   /// Fails if the folder's path already leads elsewhere.

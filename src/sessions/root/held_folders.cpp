@@ -19,10 +19,6 @@ constexpr auto rest = 10s;
 constexpr int most_looks = 20;
 constexpr auto between_looks = 50ms;
 
-std::unexpected<FileFailure> refused(std::string_view reason) {
-  return std::unexpected(FileFailure{FileFailure::Kind::other, std::string(reason)});
-}
-
 }  // namespace
 
 /// Folders that were opened together. It isn't known which file descriptor belongs to which of them, so they
@@ -60,7 +56,7 @@ Task<FileResult<SureWay>> HeldFolders::open_here(std::string folder) {
   auto held = held_.find(folder);
   if (held != held_.end()) co_return held->second.way;
   auto failure = failures_.find(folder);
-  co_return refused(failure == failures_.end() ? folder_moved : failure->second);
+  co_return other_failure(failure == failures_.end() ? folder_moved : failure->second);
 }
 
 Task<SureWay> HeldFolders::find_held(std::string folder) {
@@ -93,7 +89,7 @@ Task<FileResult<std::vector<Entry>>> HeldFolders::list_here(Files& files, std::s
 Task<FileResult<void>> HeldFolders::look_for_ways() {
   auto process = co_await client_->real_path("/proc/self");
   if (!process && process.error().kind != wire::sftp::Failure::Kind::status)
-    co_return refused(process.error().text());
+    co_return other_failure(process.error().text());
   bool works = process && process->starts_with("/proc/") && *process != "/proc/self";
   if (works) {
     descriptors_ = *process + "/fd";
@@ -134,7 +130,7 @@ Task<FileResult<HeldFolders::Places>> HeldFolders::find_places(size_t count) {
     auto places = co_await other_places();
     if (places.size() == count) co_return places;
   }
-  co_return refused("The host is too busy to work in this folder safely as root. Try again.");
+  co_return other_failure("The host is too busy to work in this folder safely as root. Try again.");
 }
 
 Task<HeldFolders::Places> HeldFolders::other_places() {

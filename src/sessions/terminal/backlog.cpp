@@ -7,9 +7,9 @@ namespace {
 
 // Lines are stored and dropped in blocks of this size.
 constexpr size_t block_size = 16 * 1024;
-constexpr size_t most_waiting = 256 * 1024;
-// The bytes that may wait for each passing line, in addition to `most_waiting`. With longer lines, too much
-// would wait before the first one could be dropped.
+constexpr size_t most_waiting_bytes = 256 * 1024;
+// The bytes that may wait for each passing line, in addition to `most_waiting_bytes`. With longer lines, too
+// much would wait before the first one could be dropped.
 constexpr size_t short_line = 512;
 // The most sequences to keep of dropped lines, since those of each further line are compared with all of
 // them.
@@ -75,7 +75,7 @@ Bytes Backlog::pop_lines() {
   return std::move(text);
 }
 
-bool Backlog::has_room() const { return bytes_ <= most_waiting + count_ * short_line; }
+bool Backlog::has_room() const { return bytes_ <= most_waiting_bytes + count_ * short_line; }
 
 Bytes Backlog::take(size_t enough) {
   Bytes output = take_next();

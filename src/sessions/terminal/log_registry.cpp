@@ -91,12 +91,12 @@ Task<std::optional<SessionLogRegistry::Started>> SessionLogRegistry::start(Reque
   auto entry = std::make_shared<Entry>();
   entry->status = {id, LogState::on, (*opened)->state().file.string(), {}};
   entry->team_id = request.team_id;
-  entry->log = std::move(*opened);
+  entry->session_log = std::move(*opened);
   entries_.emplace(id, entry);
   rt::spawn(back_end_, follow(entry));
   log.info("[SessionLog] Session {} is logged", id);
   tell(*entry);
-  co_return Started{entry->status, entry->log};
+  co_return Started{entry->status, entry->session_log};
 }
 
 Task<Result<std::shared_ptr<SessionLog>>> SessionLogRegistry::open(std::string user_id, std::string label) {
@@ -114,7 +114,7 @@ Task<> SessionLogRegistry::follow(std::shared_ptr<Entry> entry) {
   auto& status = entry->status;
   bool failed_late = false;
   for (;;) {
-    auto writer = entry->log->state();
+    auto writer = entry->session_log->state();
     std::string path = writer.file.string();
     if (status.state == LogState::on && (writer.failure || path != status.path)) {
       status.path = std::move(path);
@@ -127,7 +127,7 @@ Task<> SessionLogRegistry::follow(std::shared_ptr<Entry> entry) {
     }
     if (quitting_) co_return;
     if (writer.done && entry->session_ended) break;
-    co_await entry->log->changed().wait();
+    co_await entry->session_log->changed().wait();
   }
 
   // A log that failed while writing its last bytes stays failed.
@@ -137,16 +137,16 @@ Task<> SessionLogRegistry::follow(std::shared_ptr<Entry> entry) {
   }
   std::erase_if(entries_, [&](auto& each) { return each.second == entry; });
   entry->closed = true;
-  entry->log->changed().notify_all();
+  entry->session_log->changed().notify_all();
 }
 
 Task<> SessionLogRegistry::close_session_log_entry(std::string session_id) {
   auto entry = latest(session_id);
   if (!entry) co_return;
   entry->session_ended = true;
-  entry->log->finish();
+  entry->session_log->finish();
   co_await rt::within(time_to_close, [](std::shared_ptr<Entry> entry) -> Task<> {
-    while (!entry->closed) co_await entry->log->changed().wait();
+    while (!entry->closed) co_await entry->session_log->changed().wait();
   }(entry));
 }
 
@@ -163,14 +163,14 @@ void SessionLogRegistry::forbid_session_log_teams(std::vector<std::string> team_
     if (entry->status.state != LogState::on || !entry->team_id || !forbidden_teams_.contains(*entry->team_id))
       continue;
     entry->status.state = LogState::stopped;
-    entry->log->stop();
+    entry->session_log->stop();
     tell(*entry);
   }
 }
 
 Task<> SessionLogRegistry::close_session_logs_on_quit(std::chrono::steady_clock::duration limit) {
   std::vector<std::shared_ptr<SessionLog>> logs;
-  for (auto& [id, entry] : entries_) logs.push_back(entry->log);
+  for (auto& [id, entry] : entries_) logs.push_back(entry->session_log);
   for (auto& log : logs) log->finish();
   co_await rt::within(limit, [](std::vector<std::shared_ptr<SessionLog>> logs) -> Task<> {
     for (auto& log : logs)

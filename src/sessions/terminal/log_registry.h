@@ -51,7 +51,7 @@ class SessionLogRegistry {
   };
   struct Started {
     SessionLogStatus status;
-    std::shared_ptr<SessionLog> log;  ///< null if it couldn't be created
+    std::shared_ptr<SessionLog> session_log;  ///< null if it couldn't be created
   };
   /// Starts a session's log. Returns nothing if the session isn't to be logged. Takes at most 5 seconds.
   Task<std::optional<Started>> start(Request request);
@@ -73,7 +73,7 @@ class SessionLogRegistry {
   struct Entry {
     SessionLogStatus status;
     std::optional<std::string> team_id;
-    std::shared_ptr<SessionLog> log;
+    std::shared_ptr<SessionLog> session_log;
     bool session_ended = false, closed = false;
   };
 

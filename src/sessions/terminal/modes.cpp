@@ -10,7 +10,7 @@ namespace vostel::sessions {
 namespace {
 
 constexpr int bracketed_paste = 2004;
-constexpr size_t longest_sequence = 64;  // longer ones switch nothing
+constexpr size_t longest_mode_sequence = 64;  // longer ones switch nothing
 
 /// Whether a mode changes what a terminal shows or sends.
 constexpr bool matters(int mode) {
@@ -48,7 +48,7 @@ void TerminalModes::read(ByteView output) {
     } else if (sign >= '@' && sign <= '~') {
       inside_ = Inside::text;
       end_sequence(sign);
-    } else if (sequence_.size() < longest_sequence) {
+    } else if (sequence_.size() < longest_mode_sequence) {
       sequence_ += sign;
     }
   }

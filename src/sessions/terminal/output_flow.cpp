@@ -9,7 +9,7 @@ namespace {
 
 using namespace std::chrono_literals;
 
-constexpr auto longest_wait = 2s;
+constexpr auto longest_wait_for_page = 2s;
 
 // While a page has more bytes than this to draw, a small piece may be delayed by a frame without being
 // noticed.
@@ -41,7 +41,7 @@ Task<> OutputFlow::let_page_draw(uint64_t bytes) {
 Task<bool> OutputFlow::wait_for_page() {
   if (page_is_idle()) co_return true;
   if (unacknowledged_ > most_unacknowledged_bytes)
-    co_return co_await rt::within(longest_wait, at_most(most_unacknowledged_bytes));
+    co_return co_await rt::within(longest_wait_for_page, at_most(most_unacknowledged_bytes));
   if (last_piece_ < small_piece) co_await rt::within(a_moment, at_most(busy));
   co_return true;
 }

@@ -14,8 +14,8 @@ namespace {
 
 constexpr Log log{"vostel_lib::ssh::session_log::writer"};
 
-constexpr size_t most_waiting = 64;
-constexpr std::chrono::seconds longest_wait{30};
+constexpr size_t most_waiting_pieces = 64;
+constexpr std::chrono::seconds longest_wait_for_disk{30};
 
 }  // namespace
 
@@ -68,7 +68,7 @@ SessionLog::State SessionLog::state() const {
 Task<bool> SessionLog::write(Bytes output) {
   Put put = this->put(output);
   if (put == Put::full) {
-    auto waited = co_await rt::within(longest_wait, put_when_there_is_room(output));
+    auto waited = co_await rt::within(longest_wait_for_disk, put_when_there_is_room(output));
     if (!waited) give_up("", "The disk did not keep up with the session, so its log ends here.");
     put = waited.value_or(Put::ended);
   }
@@ -93,7 +93,7 @@ Task<SessionLog::Put> SessionLog::put_when_there_is_room(Bytes& output) {
 SessionLog::Put SessionLog::put(Bytes& output) {
   std::lock_guard lock(shared_->guard);
   if (shared_->order != Order::go_on || shared_->state.failure) return Put::ended;
-  shared_->room_wanted = shared_->queue.size() >= most_waiting;
+  shared_->room_wanted = shared_->queue.size() >= most_waiting_pieces;
   if (shared_->room_wanted) return Put::full;
   shared_->queue.push_back(std::move(output));
   shared_->news.notify_one();

@@ -12,7 +12,7 @@
 namespace vostel::sessions {
 namespace {
 
-constexpr Log log{"vostel_lib::ssh::commands"}, sessions_log{"vostel_lib::ssh::session"};
+constexpr Log log{"vostel_lib::ssh::commands"};
 
 /// How long the end of a session may wait for its log and its last events.
 constexpr std::chrono::seconds longest_farewell{2};
@@ -88,7 +88,7 @@ Task<Result<std::string>> ssh_connect_with_vault_entry(
   sessions_log.info("[SessionManager] add_session_for_owner: Added SSH session {} (total: {})", reserved.id(),
                     sessions.all<Terminal>().size());
   auto log_started = co_await start_log(logs, scope, std::move(host), input, reserved.id());
-  terminals.run(std::move(reserved), std::move(terminal), log_started ? log_started->log : nullptr);
+  terminals.run(std::move(reserved), std::move(terminal), log_started ? log_started->session_log : nullptr);
   CO_TRY(scope.require_open());
   if (log_started) connected.sessionLog = std::move(log_started->status);
   log.info("[SSH] Connection established for host {} (session_id: {})", input.hostEntryId,

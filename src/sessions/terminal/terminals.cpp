@@ -12,7 +12,7 @@ namespace {
 using namespace std::chrono_literals;
 using Clock = std::chrono::steady_clock;
 
-constexpr Log log{"vostel_lib::ssh::commands"}, sessions_log{"vostel_lib::ssh::session"};
+constexpr Log log{"vostel_lib::ssh::commands"};
 
 constexpr size_t most_ended = 8;
 

@@ -1,11 +1,15 @@
 #pragma once
 
+#include "base/log.h"
 #include "desk/events.h"
 #include "sessions/terminal/end_reason.h"
 #include "sessions/terminal/log_registry.h"
 #include "sessions/terminal/terminal.h"
 
 namespace vostel::sessions {
+
+/// Logs the beginning and the end of sessions.
+inline constexpr Log sessions_log{"vostel_lib::ssh::session"};
 
 /// A terminal's last output, and how it ended if it has.
 struct SessionHistory {

@@ -40,7 +40,6 @@ BOOST_DESCRIBE_STRUCT(BackupFile, (), (format, version, mode, kdf, recipient, ci
 constexpr std::string_view kdf_name = "argon2id", cipher_name = "chacha20-poly1305";
 constexpr std::string_view by_password = "password", for_recipient = "recipient";
 
-const Error damaged{"This backup is damaged"};
 const Error unknown_encryption{"This backup uses an unknown encryption"};
 const Error wrong_password{"Wrong password, or the backup was changed"};
 
@@ -48,7 +47,7 @@ const Error wrong_password{"Wrong password, or the backup was changed"};
 template <size_t N>
 Result<std::array<uint8_t, N>> decode(std::string_view text) {
   auto bytes = from_base64(text);
-  if (!bytes || bytes->size() != N) return std::unexpected(damaged);
+  if (!bytes || bytes->size() != N) return std::unexpected(damaged_backup);
   std::array<uint8_t, N> exact;
   std::ranges::copy(*bytes, exact.begin());
   return exact;
@@ -96,7 +95,7 @@ Result<Key32> derive_recipient_key(const crypto::ExchangeKey& own, const crypto:
                                    const Key32& authentication_key, std::string_view ephemeral_key,
                                    std::string_view public_key) {
   auto shared = own.agree(peer);
-  if (!shared) return std::unexpected(damaged);
+  if (!shared) return std::unexpected(damaged_backup);
   Bytes secret;
   secret.reserve(2 * Key32::length);
   append(secret, *shared);
@@ -134,7 +133,7 @@ Result<BackupFile> read_file_header(ByteView bytes) {
   bool mode_is_known =
       file->version == 1 ? !file->mode : file->mode == by_password || file->mode == for_recipient;
   if (file->cipher.name != cipher_name || !mode_is_known) return std::unexpected(unknown_encryption);
-  if ((file->mode == for_recipient) != file->recipient.has_value()) return std::unexpected(damaged);
+  if ((file->mode == for_recipient) != file->recipient.has_value()) return std::unexpected(damaged_backup);
   return std::move(*file);
 }
 
@@ -142,11 +141,11 @@ Result<BackupFile> read_file_header(ByteView bytes) {
 Result<Key32> open_recipient_key(const BackupFile& file, const Key32& password_key) {
   auto& header = *file.recipient;
   auto data = from_base64(header.sealedKey.data);
-  if (!data) return std::unexpected(damaged);
+  if (!data) return std::unexpected(damaged_backup);
   auto opened = crypto::open({std::move(*data), TRY(decode<12>(header.sealedKey.nonce))}, password_key,
                              binding_of_key(header.publicKey, file.kdf));
   if (!opened) return std::unexpected(wrong_password);
-  if (opened->size() != 2 * Key32::length) return std::unexpected(damaged);
+  if (opened->size() != 2 * Key32::length) return std::unexpected(damaged_backup);
   auto halves = std::span<const uint8_t, 2 * Key32::length>(opened->view());
   crypto::ExchangeKey own(Key32(halves.first<Key32::length>()));
   if (to_base64(own.public_key()) != header.publicKey) return std::unexpected(wrong_password);
@@ -224,7 +223,7 @@ Result<SecretBytes> open_backup_file(ByteView bytes, std::string_view password) 
   auto file = TRY(read_file_header(bytes));
   auto nonce = TRY(decode<12>(file.cipher.nonce));
   auto data = from_base64(file.data);
-  if (!data) return std::unexpected(damaged);
+  if (!data) return std::unexpected(damaged_backup);
   auto key = TRY(derive_password_key(file.kdf, password));
   if (file.recipient) key = TRY(open_recipient_key(file, key));
   auto document = crypto::open({std::move(*data), nonce}, key, binding_of_document(file));

@@ -10,6 +10,9 @@ namespace vostel::vault::backup {
 /// Larger files aren't read, and none are written.
 inline constexpr size_t max_file_size = 64 << 20;
 
+/// The error for a backup whose file or contents make no sense.
+inline const Error damaged_backup{"This backup is damaged"};
+
 /// What deriving a key from a new password costs.
 inline constexpr crypto::Argon2Cost password_cost{.memory_kib = 262144, .passes = 3, .lanes = 2};
 

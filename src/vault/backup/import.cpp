@@ -7,13 +7,12 @@
 
 #include "base/random.h"
 #include "crypto/entry_binding.h"
+#include "vault/backup/file.h"
 #include "vault/fingerprint.h"
 #include "vault/payload_text.h"
 
 namespace vostel::vault::backup {
 namespace {
-
-const Error damaged{"This backup is damaged"};
 
 using Ids = std::map<std::string, std::string, std::less<>>;  ///< the new ones by the old ones
 
@@ -28,13 +27,13 @@ struct Scope {
 
 Result<json::value> read(const BackupEntry& entry) {
   auto payload = read_payload(as_bytes(entry.payload));
-  if (!payload) return std::unexpected(damaged);
+  if (!payload) return std::unexpected(damaged_backup);
   return std::move(*payload);
 }
 
 Result<std::string> name_in(const BackupEntry& entry) {
   auto name = PayloadMembers(TRY(read(entry))).text("name");
-  if (!name) return std::unexpected(damaged);
+  if (!name) return std::unexpected(damaged_backup);
   return *name;
 }
 
@@ -183,7 +182,7 @@ Result<EncryptedEntry> seal(const EntryCipher& cipher, std::string id, const jso
 Result<ImportedFingerprint> import_fingerprint(const BackupEntry& entry, const Ids& new_hosts) {
   auto value = record::parse_strict(entry.payload, record::wiped_storage());
   auto seen = value ? record::from_json<DecryptedFingerprintPayload>(*value) : std::unexpected(value.error());
-  if (!seen) return std::unexpected(damaged);
+  if (!seen) return std::unexpected(damaged_backup);
   ImportedFingerprint fingerprint{seen->hostname, seen->port,     seen->fingerprint, seen->algorithm,
                                   seen->hostName, seen->username, seen->hostKeyType, {}};
   if (seen->hostEntryId)

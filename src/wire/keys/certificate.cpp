@@ -9,7 +9,7 @@ namespace {
 
 using Kind = KeyError::Kind;
 
-auto damaged() { return fail(Kind::malformed, "The certificate is damaged."); }
+auto damaged_certificate() { return fail(Kind::malformed, "The certificate is damaged."); }
 
 /// "sk-ssh-ed25519-cert-v01@openssh.com" certifies a "sk-ssh-ed25519@openssh.com" key. Names without "sk-"
 /// have no domain: "ssh-ed25519-cert-v01@openssh.com" certifies "ssh-ed25519".
@@ -37,7 +37,7 @@ Result<std::vector<Certificate::Option>, KeyError> read_options(BlobReader reade
     std::string name(reader.text());
     BlobReader data(reader.string());
     std::string value(data.left() > 0 ? data.text() : "");
-    if (!reader.ok() || !data.at_end()) return damaged();
+    if (!reader.ok() || !data.at_end()) return damaged_certificate();
     options.push_back({std::move(name), std::move(value)});
   }
   return options;
@@ -46,7 +46,7 @@ Result<std::vector<Certificate::Option>, KeyError> read_options(BlobReader reade
 Result<std::vector<std::string>, KeyError> read_names(BlobReader reader) {
   std::vector<std::string> names;
   while (reader.left() > 0) names.emplace_back(reader.text());
-  if (!reader.ok()) return damaged();
+  if (!reader.ok()) return damaged_certificate();
   return names;
 }
 
@@ -68,7 +68,8 @@ Result<Certificate, KeyError> Certificate::from_blob(ByteView blob, std::string 
   ByteView critical_options = reader.string(), extensions = reader.string();
   reader.string();  // reserved
   ByteView authority = reader.string(), signature = reader.string();
-  if (!reader.at_end() || (role != uint32_t(Role::user) && role != uint32_t(Role::host))) return damaged();
+  if (!reader.at_end() || (role != uint32_t(Role::user) && role != uint32_t(Role::host)))
+    return damaged_certificate();
 
   return Certificate{
       .algorithm = std::string(algorithm),
@@ -91,7 +92,7 @@ Result<Certificate, KeyError> Certificate::from_blob(ByteView blob, std::string 
 Result<Certificate, KeyError> Certificate::from_line(std::string_view line) {
   KeyLine parts = TRY(split_key_line(line));
   Certificate certificate = TRY(from_blob(parts.blob, std::move(parts.comment)));
-  if (certificate.algorithm != parts.algorithm) return damaged();
+  if (certificate.algorithm != parts.algorithm) return damaged_certificate();
   return certificate;
 }
 

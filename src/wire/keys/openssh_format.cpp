@@ -29,7 +29,7 @@ struct Cipher {
   const EVP_CIPHER* (*evp)();
   size_t tag = 0;
 };
-constexpr Cipher ciphers[] = {
+constexpr Cipher openssh_ciphers[] = {
     {"aes256-ctr", EVP_aes_256_ctr},
     {"aes256-cbc", EVP_aes_256_cbc},
     {"aes192-ctr", EVP_aes_192_ctr},
@@ -42,8 +42,8 @@ constexpr Cipher ciphers[] = {
 };
 
 Result<SecretBytes, KeyError> unseal(const OpenSshContainer& file, std::string_view passphrase) {
-  auto cipher = std::ranges::find(ciphers, file.cipher, &Cipher::name);
-  if (cipher == std::end(ciphers) || file.kdf != "bcrypt")
+  auto cipher = std::ranges::find(openssh_ciphers, file.cipher, &Cipher::name);
+  if (cipher == std::end(openssh_ciphers) || file.kdf != "bcrypt")
     return fail(Kind::unsupported, "The key is encrypted in a way that is not supported.");
   if (file.rounds > most_rounds) return fail(Kind::too_costly, "Decrypting this key would take too long.");
   if (file.tag.size() != cipher->tag) return damaged();

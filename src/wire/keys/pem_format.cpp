@@ -11,7 +11,7 @@ namespace {
 
 using Kind = KeyError::Kind;
 
-constexpr std::pair<std::string_view, const EVP_CIPHER* (*)()> ciphers[] = {
+constexpr std::pair<std::string_view, const EVP_CIPHER* (*)()> pem_ciphers[] = {
     {"AES-128-CBC", EVP_aes_128_cbc},
     {"AES-192-CBC", EVP_aes_192_cbc},
     {"AES-256-CBC", EVP_aes_256_cbc},
@@ -20,9 +20,9 @@ constexpr std::pair<std::string_view, const EVP_CIPHER* (*)()> ciphers[] = {
 
 Result<SecretBytes, KeyError> decrypt_body(const Armor& armor, std::string_view passphrase) {
   size_t comma = std::min(armor.dek_info.find(','), armor.dek_info.size());
-  auto cipher = std::ranges::find(ciphers, armor.dek_info.substr(0, comma),
+  auto cipher = std::ranges::find(pem_ciphers, armor.dek_info.substr(0, comma),
                                   &std::pair<std::string_view, const EVP_CIPHER* (*)()>::first);
-  if (cipher == std::end(ciphers))
+  if (cipher == std::end(pem_ciphers))
     return fail(Kind::unsupported, "The key is encrypted in a way that is not supported.");
   auto iv = from_hex(armor.dek_info.substr(std::min(comma + 1, armor.dek_info.size())));
   if (!iv || iv->size() != size_t(EVP_CIPHER_get_iv_length(cipher->second()))) return damaged();

@@ -1,6 +1,5 @@
 #include "wire/sftp/session.h"
 
-#include <boost/asio/as_tuple.hpp>
 #include <boost/asio/dispatch.hpp>
 
 namespace vostel::wire::sftp {
@@ -217,7 +216,7 @@ void Session::end(Failure reason) {
 Task<> Session::watch(std::shared_ptr<Session> self) {
   while (!self->ended_) {
     self->silence_.expires_at(self->give_up_on_silence());
-    co_await self->silence_.async_wait(rt::asio::as_tuple(rt::asio::use_awaitable));
+    co_await self->silence_.async_wait(rt::as_result);
   }
 }
 

@@ -8,8 +8,6 @@
 namespace vostel::wire::ssh {
 namespace {
 
-constexpr size_t length_size = 4;
-
 uint32_t length_at(const uint8_t* packet) {
   return uint32_t{packet[0]} << 24 | uint32_t{packet[1]} << 16 | uint32_t{packet[2]} << 8 | packet[3];
 }
@@ -223,7 +221,7 @@ std::unique_ptr<PacketCipher> make(Direction direction, const DirectionKeys& key
     return std::make_unique<Cipher>(direction, keys);
 }
 
-constexpr CipherAlgorithm algorithms[] = {
+constexpr CipherAlgorithm ciphers[] = {
     {"chacha20-poly1305@openssh.com", 0, 64, false, make<ChaChaPoly>},
     {"aes256-gcm@openssh.com", 12, 32, false, make<AesGcm>},
     {"aes256-ctr", 16, 32, true, make<AesCtr>},
@@ -233,7 +231,7 @@ constexpr CipherAlgorithm algorithms[] = {
 
 }  // namespace
 
-std::span<const CipherAlgorithm> cipher_algorithms() { return algorithms; }
+std::span<const CipherAlgorithm> cipher_algorithms() { return ciphers; }
 
 std::unique_ptr<PacketCipher> make_no_cipher() { return std::make_unique<NoCipher>(); }
 

@@ -10,6 +10,9 @@
 
 namespace vostel::wire::ssh {
 
+/// The size of the length field that begins each packet.
+inline constexpr size_t length_size = 4;
+
 /// Protects the packets of one direction. A packet (RFC 4253, section 6) is one run of bytes: its length, the
 /// length of its padding, the payload, the padding, and the authentication tag.
 class PacketCipher {

@@ -7,17 +7,17 @@
 namespace vostel::wire::ssh {
 namespace {
 
-constexpr CompressionAlgorithm algorithms[] = {
+constexpr CompressionAlgorithm compressions[] = {
     {"none", false, false},
     {"zlib", true, false},
     {"zlib@openssh.com", true, true},
 };
 
-constexpr size_t step = 4096;
+constexpr size_t buffer_growth = 4096;
 
 }  // namespace
 
-std::span<const CompressionAlgorithm> compression_algorithms() { return algorithms; }
+std::span<const CompressionAlgorithm> compression_algorithms() { return compressions; }
 
 struct Deflater::State {
   z_stream stream = {};
@@ -35,9 +35,9 @@ void Deflater::add(ByteView piece, bool last, Bytes& to) {
   stream.avail_in = uInt(piece.size());
   do {
     size_t filled = to.size();
-    to.resize(filled + step);
+    to.resize(filled + buffer_growth);
     stream.next_out = to.data() + filled;
-    stream.avail_out = step;
+    stream.avail_out = buffer_growth;
     deflate(&stream, last ? Z_PARTIAL_FLUSH : Z_NO_FLUSH);
     to.resize(to.size() - stream.avail_out);
   } while (stream.avail_out == 0);
@@ -62,7 +62,7 @@ std::optional<ByteView> Inflater::inflate(ByteView compressed, size_t limit) {
   size_t filled = 0;
   do {
     if (filled > limit) return std::nullopt;
-    payload.resize(std::max(payload.size(), filled + step));
+    payload.resize(std::max(payload.size(), filled + buffer_growth));
     stream.next_out = payload.data() + filled;
     stream.avail_out = uInt(payload.size() - filled);
     int result = ::inflate(&stream, Z_PARTIAL_FLUSH);

@@ -76,7 +76,7 @@ Task<> Core::keep_alive(std::shared_ptr<Core> self) {
     auto due = std::max(heard, asked) + *self->options.keep_alive;
     if (Clock::now() < due) {
       self->keep_alive_timer_.expires_at(due);
-      co_await self->keep_alive_timer_.async_wait(rt::asio::as_tuple(rt::asio::use_awaitable));
+      co_await self->keep_alive_timer_.async_wait(rt::as_result);
     } else if (unanswered == keep_alive_attempts) {
       self->end(silent());
     } else {

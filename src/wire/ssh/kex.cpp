@@ -159,7 +159,7 @@ std::unique_ptr<KeyAgreement> make_group() {
   return std::make_unique<DiffieHellman>(Number(prime(nullptr)), number(two));
 }
 
-constexpr KeyExchangeAlgorithm algorithms[] = {
+constexpr KeyExchangeAlgorithm key_exchanges[] = {
     {"mlkem768x25519-sha256", "SHA256", make<MlKem768X25519>},
     {"curve25519-sha256", "SHA256", make<Curve25519>},
     {"curve25519-sha256@libssh.org", "SHA256", make<Curve25519>},
@@ -173,7 +173,7 @@ constexpr KeyExchangeAlgorithm algorithms[] = {
 
 }  // namespace
 
-std::span<const KeyExchangeAlgorithm> key_exchange_algorithms() { return algorithms; }
+std::span<const KeyExchangeAlgorithm> key_exchange_algorithms() { return key_exchanges; }
 
 Result<std::unique_ptr<KeyAgreement>> make_group_agreement(ByteView prime, ByteView generator,
                                                            GroupSizes allowed) {

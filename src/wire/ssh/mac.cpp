@@ -6,7 +6,7 @@
 namespace vostel::wire::ssh {
 namespace {
 
-constexpr MacAlgorithm algorithms[] = {
+constexpr MacAlgorithm macs[] = {
     {"hmac-sha2-512-etm@openssh.com", "SHA512", 64, true},
     {"hmac-sha2-256-etm@openssh.com", "SHA256", 32, true},
     {"hmac-sha2-512", "SHA512", 64, false},
@@ -15,7 +15,7 @@ constexpr MacAlgorithm algorithms[] = {
 
 }  // namespace
 
-std::span<const MacAlgorithm> mac_algorithms() { return algorithms; }
+std::span<const MacAlgorithm> mac_algorithms() { return macs; }
 
 Mac::Mac(const MacAlgorithm& algorithm, ByteView key) : algorithm_(algorithm) {
   static EVP_MAC* const hmac = EVP_MAC_fetch(nullptr, "HMAC", nullptr);

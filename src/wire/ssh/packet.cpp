@@ -5,7 +5,6 @@
 namespace vostel::wire::ssh {
 namespace {
 
-constexpr size_t length_size = 4;
 constexpr size_t least_padding = 4;
 
 /// An idle connection's buffer has this size. It grows while reads fill it.

@@ -2,7 +2,6 @@
 
 #include <netinet/tcp.h>
 
-#include <boost/asio/as_tuple.hpp>
 #include <boost/asio/ip/tcp.hpp>
 #include <boost/asio/write.hpp>
 
@@ -15,8 +14,6 @@ namespace {
 namespace asio = rt::asio;
 using asio::ip::tcp;
 using boost::system::error_code;
-
-constexpr auto as_result = asio::as_tuple(asio::use_awaitable);
 
 StreamError::Kind kind_of(error_code error) {
   using Kind = StreamError::Kind;
@@ -96,14 +93,15 @@ class TcpStream : public ByteStream {
   }
 
   static Task<Result<size_t, StreamError>> read(Socket socket, std::span<uint8_t> into) {
-    auto [error, count] = co_await socket->async_read_some(asio::buffer(into.data(), into.size()), as_result);
+    auto [error, count] =
+        co_await socket->async_read_some(asio::buffer(into.data(), into.size()), rt::as_result);
     if (error && error != asio::error::eof) co_return failed(error);
     acknowledge(*socket);
     co_return count;
   }
   static Task<Result<void, StreamError>> write_all(Socket socket, ByteView bytes) {
     auto [error, count] =
-        co_await asio::async_write(*socket, asio::buffer(bytes.data(), bytes.size()), as_result);
+        co_await asio::async_write(*socket, asio::buffer(bytes.data(), bytes.size()), rt::as_result);
     if (error) co_return failed(error);
     co_return Result<void, StreamError>();
   }
@@ -127,7 +125,7 @@ Task<Result<std::unique_ptr<ByteStream>, StreamError>> connect_tcp(std::string h
   StreamError last{StreamError::Kind::name_not_found, "The host name has no address"};
   for (const auto& address : **found) {
     tcp::socket socket(executor);
-    auto connected = co_await rt::within(limit, socket.async_connect(address, as_result));
+    auto connected = co_await rt::within(limit, socket.async_connect(address, rt::as_result));
     if (!connected) {
       last = silent("");
     } else if (auto [error] = *connected; error) {

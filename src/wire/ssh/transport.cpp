@@ -1,7 +1,5 @@
 #include "wire/ssh/transport.h"
 
-#include <boost/asio/as_tuple.hpp>
-
 #include "rt/race.h"
 #include "wire/ssh/transport_core.h"
 
@@ -45,7 +43,7 @@ Task<> Transport::Core::write(std::shared_ptr<Core> self) {
   PacketWriter::Buffer batch;
   auto wait = [&](auto until) {
     core.something_to_write_.expires_at(until);
-    return core.something_to_write_.async_wait(rt::asio::as_tuple(rt::asio::use_awaitable));
+    return core.something_to_write_.async_wait(rt::as_result);
   };
   while (!core.ended_) {
     if (core.writer_.size() == 0) {

@@ -11,7 +11,7 @@
 namespace vostel::people {
 namespace {
 
-constexpr uint64_t now = 1'790'000'000, day = 86'400;
+using test::now, test::day;
 
 /// The history of Anna's keys. Before a reset she had other keys.
 struct Audit : testing::Test {

@@ -9,19 +9,19 @@
 namespace vostel::people {
 namespace {
 
-constexpr uint64_t now = 1'790'000'000, day = 86'400, hour_ms = 3'600'000;
-const std::string domain = "log.example.org";
+using test::now, test::day, test::log_domain;
+constexpr uint64_t hour_ms = 3'600'000;
 
 struct EpochCertificate : testing::Test {
   std::string reason() const {
-    auto result = verify_epoch_certificate_chain(epoch, authority.certify(plan), domain, at, *trust);
+    auto result = verify_epoch_certificate_chain(epoch, authority.certify(plan), log_domain, at, *trust);
     return result ? "" : result.error().text;
   }
 
   test::EpochAuthority authority{now};
   const EpochTrust* trust = &authority.trust();
   EpochBinding epoch{crypto::sha256(as_bytes("chain")), 42, now};
-  test::EpochAuthority::Plan plan = authority.plan(epoch, domain);
+  test::EpochAuthority::Plan plan = authority.plan(epoch, log_domain);
   uint64_t at = now;
 };
 
@@ -62,8 +62,8 @@ TEST_F(EpochCertificate, MustComeFromATrustedAuthority) {
   EXPECT_EQ(reason(), untrusted + "a CA certificate cannot be used as a leaf certificate");
 
   test::EpochAuthority weak(now, EVP_sha1());
-  auto result = verify_epoch_certificate_chain(epoch, weak.certify(weak.plan(epoch, domain)), domain, now,
-                                               weak.trust());
+  auto result = verify_epoch_certificate_chain(epoch, weak.certify(weak.plan(epoch, log_domain)), log_domain,
+                                               now, weak.trust());
   ASSERT_FALSE(result);
   EXPECT_EQ(result.error().text, untrusted + "CA signature digest algorithm too weak");
 }

@@ -8,20 +8,20 @@
 namespace vostel::people {
 namespace {
 
-constexpr uint64_t now = 1'790'000'000, day = 86'400;
-const std::string domain = "log.example.org";
+using test::now, test::day, test::log_domain;
 
 struct Epoch : testing::Test {
   Epoch() { log.publish("anna", test::Person("anna").list(100)); }
 
   std::string reason(uint64_t at = now) const {
-    LogContext context{.log = log.known(), .epoch_floor = floor, .now = at, .trust = log.authority().trust()};
-    if (!has_domain) context.log.domain.reset();
+    LogContext context{
+        .key_log = log.known(), .epoch_floor = floor, .now = at, .trust = log.authority().trust()};
+    if (!has_domain) context.key_log.domain.reset();
     auto result = verify_lookup_epoch(epoch, context);
     return result ? "" : result.error().text;
   }
 
-  test::KeyLog log{now, domain};
+  test::KeyLog log{now, log_domain};
   LookupEpoch epoch = log.lookup("anna").epoch;
   std::optional<uint64_t> floor;
   bool has_domain = true;

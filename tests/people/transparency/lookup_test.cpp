@@ -8,7 +8,7 @@
 namespace vostel::people {
 namespace {
 
-constexpr uint64_t now = 1'790'000'000, day = 86'400;
+using test::now, test::day;
 using Kind = KeyConfirmation::Kind;
 
 /// Anna's keys as the server sends them, and the log's response about them.
@@ -93,7 +93,7 @@ TEST_F(Lookup, RejectsEveryForgedResponse) {
        }},
       {"the VRF proof does not belong to this label", [&] { answer.vrfProof = another_place("bert"); }},
       {"the VRF proof does not belong to this label",
-       [&] { context.log.vrf_public_key = anna.signing.public_key(); }},
+       [&] { context.key_log.vrf_public_key = anna.signing.public_key(); }},
       {"revision 1 does not decode", [&] { answer.newest->kind = 3; }},
       {"revision 1 is not in the tree", [&] { answer.newest->value += " "; }},
       {"revision 1 is not in the tree", [&] { answer.newest->minEpochId = 7; }},
@@ -128,7 +128,7 @@ TEST_F(Lookup, RejectsEveryForgedResponse) {
     served = honest_key;
     seen = {};
     context.epoch_floor.reset();
-    context.log = honest_context.log;
+    context.key_log = honest_context.key_log;
   }
   EXPECT_EQ(kind(), Kind::kept);
 }

@@ -45,7 +45,7 @@ struct LogRegistry : Road {
 
 TEST_F(LogRegistry, LogsOnlyHostsOfTeamsThatAllowIt) {
   EXPECT_FALSE(start("s0", "t1", {"t2"})) << "not known to allow it";
-  auto log = start("s1", "t1")->log;
+  auto log = start("s1", "t1")->session_log;
   start("s2", "t2");
   start("s3");
   EXPECT_FALSE(start("s3")) << "has one already";
@@ -79,7 +79,7 @@ TEST_F(LogRegistry, ReportsWhyASessionHasNoLog) {
   must(context.choose(folder / "chosen"));
   fs::remove(folder / "chosen");
   auto started = start("s1");
-  EXPECT_EQ(started->log, nullptr);
+  EXPECT_EQ(started->session_log, nullptr);
   EXPECT_EQ(started->status.state, LogState::failed);
   EXPECT_EQ(started->status.error,
             "The folder for session logs is not there: " + (folder / "chosen").string());
@@ -88,7 +88,7 @@ TEST_F(LogRegistry, ReportsWhyASessionHasNoLog) {
 }
 
 TEST_F(LogRegistry, ReportsFailureWhenTheLastBytesCantBeWritten) {
-  auto log = start("s1")->log;
+  auto log = start("s1")->session_log;
   heard();
   // Limits the size of files, to fail as on a full disk.
   std::signal(SIGXFSZ, SIG_IGN);

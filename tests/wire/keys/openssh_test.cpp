@@ -10,12 +10,12 @@
 namespace vostel::wire {
 namespace {
 
-struct Kind {
+struct KeyType {
   std::vector<std::string> arguments;
   std::string_view algorithm;
   unsigned bits;
 };
-const Kind kinds[] = {
+const KeyType kinds[] = {
     {{"-t", "ed25519"}, "ssh-ed25519", 256},
     {{"-t", "rsa", "-b", "2048"}, "ssh-rsa", 2048},
     {{"-t", "ecdsa", "-b", "256"}, "ecdsa-sha2-nistp256", 256},
@@ -29,7 +29,7 @@ std::string keygen(std::vector<std::string> arguments) {
 }
 
 /// Generates a key pair with additional options.
-std::string make_key(const TempFolder& folder, const Kind& kind, std::string passphrase,
+std::string make_key(const TempFolder& folder, const KeyType& kind, std::string passphrase,
                      std::vector<std::string> more = {}) {
   std::string path = folder / "key";
   fs::remove(path);
@@ -62,7 +62,7 @@ void expect_accepted(const TempFolder& folder, const PublicKey& key, ByteView si
 
 TEST(OpenSshKeys, AreReadWithEveryTypeAndPassphrase) {
   TempFolder folder;
-  for (const Kind& kind : kinds)
+  for (const KeyType& kind : kinds)
     for (std::string passphrase : {"", "grüße"}) {
       std::string path = make_key(folder, kind, passphrase);
       PrivateKey key = must(parse_private_key(load(path), passphrase));
@@ -95,7 +95,7 @@ TEST(OpenSshKeys, AreReadWithEveryCipher) {
 
 TEST(OpenSshKeys, WritesKeysThatOpenSshReads) {
   TempFolder folder;
-  for (const Kind& kind : kinds) {
+  for (const KeyType& kind : kinds) {
     PrivateKey key = must(parse_private_key(load(make_key(folder, kind, ""))));
     for (std::string passphrase : {"", "grüße"}) {
       std::string path = save(folder / "written", key.to_openssh(passphrase).view());
@@ -107,7 +107,7 @@ TEST(OpenSshKeys, WritesKeysThatOpenSshReads) {
 
 TEST(PemKeys, AreReadWithEveryTypeAndPassphrase) {
   TempFolder folder;
-  for (const Kind& kind : std::span(kinds).subspan(1))
+  for (const KeyType& kind : std::span(kinds).subspan(1))
     for (std::string passphrase : {"", "secret"}) {
       std::string path = make_key(folder, kind, passphrase, {"-m", "PEM"});
       PublicKey stated = must(PublicKey::from_line(load(path + ".pub")));
@@ -142,7 +142,7 @@ TEST(PemKeys, AreReadWithOtherCiphersAndParameters) {
 
 TEST(Signatures, MakesSignaturesThatOpenSshAccepts) {
   TempFolder folder;
-  for (const Kind& kind : kinds) {
+  for (const KeyType& kind : kinds) {
     PrivateKey key = must(parse_private_key(load(make_key(folder, kind, ""))));
     for (auto algorithm : key.public_key().signature_algorithms()) {
       Bytes data = signed_file_data("hello"), signature = must(key.sign(algorithm, data));
@@ -161,7 +161,7 @@ TEST(Signatures, MakesSignaturesThatOpenSshAccepts) {
 
 TEST(Signatures, AcceptsSignaturesByOpenSsh) {
   TempFolder folder;
-  for (const Kind& kind : kinds) {
+  for (const KeyType& kind : kinds) {
     std::string path = make_key(folder, kind, "");
     fs::remove(folder / "message.sig");
     keygen({"-Y", "sign", "-n", "test", "-f", path, save(folder / "message", "hello")});
