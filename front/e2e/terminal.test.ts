@@ -1,4 +1,6 @@
 import { execFileSync } from "node:child_process"
+import { writeFileSync } from "node:fs"
+import { join } from "node:path"
 
 import { expect, test } from "vitest"
 
@@ -101,15 +103,26 @@ test.concurrent("after a flood of output, the last 10,000 lines are in the scrol
   await using server = await Sshd.start()
   await using app = await App.start()
   await openTerminal(app, server)
-  await app.strike("seq 1000000; echo $((6 * 7)) things", [keys.enter])
-  await app.sees("42 things")
-  const scroll = `document.querySelector(".xterm-screen")
-    .dispatchEvent(new WheelEvent("wheel", { deltaY: -1e7, bubbles: true, cancelable: true }))
-    await new Promise((resolve) => setTimeout(resolve, 500))
-    return document.querySelector(".xterm-rows").firstElementChild.textContent`
-  const oldest = Number(await app.run(scroll))
-  expect(oldest).toBeGreaterThan(989_900)
-  expect(oldest).toBeLessThan(990_000)
+  const signal = join(server.folder, "go-on")
+  await app.strike(`seq 1000000; echo $((6 * 7)) things; until [ -e ${signal} ]; do sleep .1; done; seq 99`, [
+    keys.enter,
+  ])
+  await app.sees(/^42 things/m)
+  await app.run(`document.querySelector(".xterm-screen")
+    .dispatchEvent(new WheelEvent("wheel", { deltaY: -1e7, bubbles: true, cancelable: true }))`)
+  const firstLine = () =>
+    app.run<string>(`return document.querySelector(".xterm-rows").firstElementChild.textContent`)
+  let oldest = 0
+  await until("the window didn't scroll up:", async () => {
+    oldest = Number(await firstLine())
+    return { done: oldest > 989_900 && oldest < 990_000, state: String(oldest) }
+  })
+  // More lines push out the oldest ones, which the user is looking at.
+  writeFileSync(signal, "")
+  await until("the first line is still", async () => {
+    const line = await firstLine()
+    return { done: Number(line) === oldest + 99, state: line }
+  })
 })
 
 test.concurrent("only the lines of a terminal that have changed are drawn again", async () => {

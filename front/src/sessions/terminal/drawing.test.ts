@@ -9,7 +9,8 @@ test("draws a few times a second while the user looks elsewhere, and then with e
   const window = { requestAnimationFrame: vi.fn(), cancelAnimationFrame: vi.fn() }
   const debouncer = { _coreBrowserService: { window } }
   let pause = 250
-  drawRarely({ _core: { _renderService: { _renderDebouncer: debouncer } } } as never, () => pause)
+  const core = { _renderService: { _renderDebouncer: debouncer } }
+  drawRarely({ _core: core, buffer: { onBufferChange: vi.fn() } } as never, () => pause)
   const frames = debouncer._coreBrowserService.window
   const draw = vi.fn()
   frames.requestAnimationFrame(draw)

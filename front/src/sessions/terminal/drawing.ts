@@ -32,6 +32,8 @@ export function drawRarely(terminal: Terminal, pause: () => number) {
     return 1
   }
   frames._coreBrowserService = { window: { requestAnimationFrame, cancelAnimationFrame: () => cancel() } }
+  // The library empties the screen for a program that switches to the other one, and must soon fill it.
+  terminal.buffer.onBufferChange(() => window.requestAnimationFrame(() => drawNow(terminal)))
 }
 
 /** Redraws what has changed immediately instead of with the next frame. */
@@ -41,16 +43,19 @@ export function drawNow(terminal: Terminal) {
   frames?._innerRefresh()
 }
 
-/** Redraws the selection only if there is one. Whenever the screen scrolls, the library would draw all lines a second
- *  time for it. */
-export function skipEmptySelection(terminal: Terminal) {
+/** Keeps the library from drawing all lines a second time whenever the screen scrolls. That is only required for a
+ *  selection, and for a user who has scrolled up: each new line may move what they see. */
+export function drawScrolling(terminal: Terminal) {
   const selection = coreOf(terminal)._selectionService!
-  const refresh = selection.refresh.bind(selection)
-  let wasSelected = false
+  const drawAgain = selection.refresh.bind(selection)
+  let wasRequired = false
   selection.refresh = (byMouse) => {
-    const isSelected = terminal.hasSelection()
-    if (isSelected || wasSelected) refresh(byMouse)
-    wasSelected = isSelected
+    const { viewportY, baseY } = terminal.buffer.active
+    const isUp = viewportY !== baseY
+    const isRequired = isUp || terminal.hasSelection()
+    if (isRequired || wasRequired) drawAgain(byMouse)
+    if (isUp) terminal.refresh(0, terminal.rows - 1) // moves the marks of a search, too
+    wasRequired = isRequired
   }
 }
 

@@ -11,9 +11,9 @@ import {
   contrastInverseText,
   drawNow,
   drawRarely,
+  drawScrolling,
   keepEqualLines,
   leaveFieldAlone,
-  skipEmptySelection,
 } from "./drawing"
 import { Echo } from "./echo"
 import { sendMissingKeys } from "./missingKeys"
@@ -130,8 +130,8 @@ export class Screen {
     if (!this.terminal.element) {
       this.terminal.open(this.element)
       contrastInverseText(this.terminal)
-      drawRarely(this.terminal, () => (this.isBesideTyping() ? 250 : this.isFlooded() ? flood : 0))
-      skipEmptySelection(this.terminal)
+      drawRarely(this.terminal, () => this.pauseBetweenFrames())
+      drawScrolling(this.terminal)
       keepEqualLines(this.terminal)
       leaveFieldAlone(this.terminal)
       offerWholeSelection(this.terminal)
@@ -238,10 +238,15 @@ export class Screen {
     return this.typedTo && !this.terminal.element?.matches(".focus")
   }
 
-  /** Returns whether new lines push each other off the screen. The user's own scrolling is never held up. */
-  private isFlooded() {
+  /** Returns for how many milliseconds changes may wait to be drawn. The user's own scrolling never waits. */
+  private pauseBetweenFrames() {
     const { viewportY, baseY } = this.terminal.buffer.active
-    return viewportY === baseY && performance.now() < this.floodedUntil
+    if (viewportY !== baseY) return 0
+    return this.isBesideTyping() ? 250 : this.isFlooded() ? flood : 0
+  }
+
+  private isFlooded() {
+    return performance.now() < this.floodedUntil
   }
 
   private colour(palette: Palette) {
