@@ -11,7 +11,7 @@ set(CMAKE_C_FLAGS_DEBUG "-O0 -g1")
 # Most of what a source costs is reading and instantiating the same headers again, so those of a folder are compiled
 # several at a time. `cmake -DCMAKE_UNITY_BUILD=OFF` compiles each by itself.
 option(CMAKE_UNITY_BUILD "Compile several sources at a time" ON)
-set(CMAKE_UNITY_BUILD_BATCH_SIZE 6 CACHE STRING "")
+set(CMAKE_UNITY_BUILD_BATCH_SIZE 4 CACHE STRING "")
 
 add_compile_options(-pthread -fPIE)
 add_link_options(-fuse-ld=lld -pie -pthread -Wl,--gdb-index)
