@@ -20,8 +20,9 @@ export function drawRarely(terminal: Terminal, pause: () => number) {
   const frames = coreOf(terminal)._renderService!._renderDebouncer
   const { window } = frames._coreBrowserService
   let cancel = () => {}
+  let hurriesUntil = 0
   const requestAnimationFrame = (draw: FrameRequestCallback) => {
-    const milliseconds = pause()
+    const milliseconds = performance.now() < hurriesUntil ? 0 : pause()
     if (milliseconds) {
       const timer = setTimeout(draw, milliseconds - (performance.now() % milliseconds))
       cancel = () => clearTimeout(timer)
@@ -32,8 +33,11 @@ export function drawRarely(terminal: Terminal, pause: () => number) {
     return 1
   }
   frames._coreBrowserService = { window: { requestAnimationFrame, cancelAnimationFrame: () => cancel() } }
-  // The library empties the screen for a program that switches to the other one, and must soon fill it.
-  terminal.buffer.onBufferChange(() => window.requestAnimationFrame(() => drawNow(terminal)))
+  // The library empties the screen when a program switches to the other one, so what the program prints must soon be seen.
+  terminal.buffer.onBufferChange(() => {
+    hurriesUntil = performance.now() + 300
+    window.requestAnimationFrame(() => drawNow(terminal))
+  })
 }
 
 /** Redraws what has changed immediately instead of with the next frame. */
