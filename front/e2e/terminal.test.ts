@@ -125,6 +125,29 @@ test.concurrent("after a flood of output, the last 10,000 lines are in the scrol
   })
 })
 
+test.concurrent("a selected word isn't copied any more once its line has left the scroll-back", async () => {
+  await using server = await Sshd.start()
+  await using app = await App.start()
+  await openTerminal(app, server)
+  const signal = join(server.folder, "go-on")
+  await app.strike(`clear; echo precious; until [ -e ${signal} ]; do sleep .1; done; seq 20000`, [keys.enter])
+  await app.sees(/^precious$/m)
+  const [x, y] = await app.run<[number, number]>(`
+    const lines = [...document.querySelectorAll(".xterm-rows > div")]
+    const { left, top } = lines.find((line) => line.textContent === "precious").getBoundingClientRect()
+    return [left + 20, top + 8]`)
+  const copied = () => app.run("return __VOSTEL__.invoke('clipboard-manager.read_text')")
+  app.xdotool("mousemove", x, y, "click", "--repeat", 2, "--delay", 50, 1, "key", "ctrl+shift+c")
+  await until("the clipboard has", async () => {
+    const state = String(await copied())
+    return { done: state === "precious", state }
+  })
+  writeFileSync(signal, "")
+  await app.sees(/^20000$/m)
+  await app.strike([keys.control, keys.shift, "c"])
+  expect(await copied()).toBe("precious")
+})
+
 test.concurrent("only the lines of a terminal that have changed are drawn again", async () => {
   await using server = await Sshd.start()
   await using app = await App.start()

@@ -23,7 +23,7 @@ import { limitWork } from "./limits"
 import { followFolder } from "./shellFolder"
 import { useScreenReader } from "./screenReader"
 import { Search } from "./search"
-import { offerWholeSelection } from "./selecting"
+import { endSelections, offerWholeSelection } from "./selecting"
 import { useTextSize } from "./textSize"
 import { coreOf } from "./xtermCore"
 
@@ -135,6 +135,7 @@ export class Screen {
       keepEqualLines(this.terminal)
       leaveFieldAlone(this.terminal)
       offerWholeSelection(this.terminal)
+      endSelections(this.terminal)
       this.terminal.textarea!.tabIndex = -1 // keeps Tab in other panes from focusing this terminal
       this.resized.observe(this.element)
     }
@@ -238,10 +239,11 @@ export class Screen {
     return this.typedTo && !this.terminal.element?.matches(".focus")
   }
 
-  /** Returns for how many milliseconds changes may wait to be drawn. The user's own scrolling never waits. */
+  /** Returns for how many milliseconds changes may wait to be drawn. The user's own scrolling and selections, including
+   *  search results, never wait. */
   private pauseBetweenFrames() {
     const { viewportY, baseY } = this.terminal.buffer.active
-    if (viewportY !== baseY) return 0
+    if (viewportY !== baseY || this.terminal.hasSelection()) return 0
     return this.isBesideTyping() ? 250 : this.isFlooded() ? flood : 0
   }
 

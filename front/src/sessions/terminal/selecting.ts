@@ -1,5 +1,7 @@
 import type { Terminal } from "@xterm/xterm"
 
+import { coreOf } from "./xtermCore"
+
 /** Offers all selected text to the middle button. While a drag scrolls the screen, the library selects more and more,
  *  but doesn't update its text field, from which the desktop takes the selection. Call it once the terminal is
  *  shown. */
@@ -14,4 +16,15 @@ export function offerWholeSelection(terminal: Terminal) {
   terminal.element!.addEventListener("mousedown", ({ button }) => {
     if (button === 0) window.addEventListener("mouseup", offer, { once: true })
   })
+}
+
+/** Lets a selected word or search result vanish together with its line. Without an end, the library would move the
+ *  selection to other text once the line has left the scroll-back. Call it once the terminal is shown. */
+export function endSelections(terminal: Terminal) {
+  const selection = coreOf(terminal)._selectionService!._model
+  const trim = selection.handleTrim.bind(selection)
+  selection.handleTrim = (lines) => {
+    selection.selectionEnd ??= selection.finalSelectionEnd
+    return trim(lines)
+  }
 }

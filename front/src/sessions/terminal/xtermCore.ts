@@ -17,7 +17,14 @@ export interface Core {
     }
     _renderer: { value: { _rowFactory: RowFactory; _rowContainer: HTMLElement; _rowElements: HTMLElement[] } }
   }
-  _selectionService?: { refresh(byMouse?: boolean): void }
+  _selectionService?: {
+    refresh(byMouse?: boolean): void
+    _model: {
+      selectionEnd?: [column: number, line: number]
+      readonly finalSelectionEnd?: [column: number, line: number]
+      handleTrim(lines: number): boolean
+    }
+  }
   _viewport: { queueSync(): void }
   /** Moves the input field to the cursor, where input methods show their suggestions. */
   _syncTextArea(): void
