@@ -23,6 +23,10 @@ const waiting = files.filter((name) => memory[name]?.identity !== now)
 const results = files.filter((name) => !waiting.includes(name)).map((name) => memory[name].result)
 if (results.length) console.log(`Unchanged since they passed: ${results.length} of ${files.length} files`)
 
+/** The name of a test that passed only at a later try, and why it failed before. */
+const withReason = (test) =>
+  [test.fullName, ...(test.result().errors ?? []).map(({ message }) => message)].join("\n  ")
+
 /** Keeps the result of each file as soon as it's there. */
 const reporter = {
   onTestModuleEnd(file) {
@@ -34,7 +38,7 @@ const reporter = {
       passed: named((test) => test.result().state === "passed").length,
       failed: named((test) => test.result().state === "failed"),
       skipped: named((test) => test.result().state === "skipped").map(() => ""),
-      secondTry: named((test) => test.diagnostic()?.flaky),
+      secondTry: tests.filter((test) => test.diagnostic()?.flaky).map(withReason),
     }
     if (!file.ok() && !result.failed.length) result.failed.push("")
     results.push(result)
