@@ -22,22 +22,23 @@ constexpr int blocking_threads = 16;
 // would cost more than encrypting the data, so it is returned once a minute, and only after some work.
 constexpr int kept_between_bursts = 64 << 20;
 
-// A process that has worked less than this has hardly allocated anything.
+// Who has worked less than this has hardly allocated anything.
 constexpr auto hardly = std::chrono::milliseconds(200);
 
-std::chrono::nanoseconds processor_time() {
+std::chrono::nanoseconds processor_time(clockid_t of) {
   timespec time;
-  clock_gettime(CLOCK_PROCESS_CPUTIME_ID, &time);
+  clock_gettime(of, &time);
   return std::chrono::seconds(time.tv_sec) + std::chrono::nanoseconds(time.tv_nsec);
 }
 
 /// Returns the unused end of this thread's heap to the system; with `all`, also other unused memory of the
 /// process.
 Task<> return_memory(bool all) {
+  auto worker = all ? CLOCK_PROCESS_CPUTIME_ID : CLOCK_THREAD_CPUTIME_ID;
   while (true) {
-    auto before = processor_time();
+    auto before = processor_time(worker);
     co_await sleep_for(std::chrono::minutes(1));
-    if (processor_time() - before < hardly) continue;
+    if (processor_time(worker) - before < hardly) continue;
     if (all) co_await run_blocking([] { malloc_trim(0); });
     // Trimming leaves out the ends of all heaps but the first. The allocator shortens a heap when a large
     // block in it is freed.
