@@ -94,7 +94,7 @@ async function key(part: number) {
 }
 
 async function idle({ pid }: Running) {
-  await sleep(10_000) // a page still frees memory after its start and after typing
+  await sleep(60_000) // for up to a minute after its start and after typing, a page still frees memory
   const before = processorTime(pid)
   await sleep(20_000)
   return processorTime(pid) - before
