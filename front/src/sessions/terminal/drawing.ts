@@ -14,6 +14,9 @@ export function contrastInverseText(terminal: Terminal) {
   }
 }
 
+/** In milliseconds. */
+const aMoment = 300
+
 /** Redraws a terminal only every `pause()` milliseconds, or with each frame if that is 0. Terminals with the same pause
  *  are redrawn together, so that the window is painted once for them. Call it once the terminal is shown. */
 export function drawRarely(terminal: Terminal, pause: () => number) {
@@ -33,9 +36,9 @@ export function drawRarely(terminal: Terminal, pause: () => number) {
     return 1
   }
   frames._coreBrowserService = { window: { requestAnimationFrame, cancelAnimationFrame: () => cancel() } }
-  // The library empties the screen when a program switches to the other one, so what the program prints must soon be seen.
+  // The library empties the screen when a program switches to the other one, and the program takes a moment to fill it.
   terminal.buffer.onBufferChange(() => {
-    hurriesUntil = performance.now() + 300
+    hurriesUntil = performance.now() + aMoment
     window.requestAnimationFrame(() => drawNow(terminal))
   })
 }

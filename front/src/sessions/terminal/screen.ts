@@ -35,9 +35,11 @@ const fontReady = Promise.all([addBoxFont("Terminal Boxes"), document.fonts.load
  *  it draws a long history. Short lines take the longest. */
 const piece = 32 * 1024
 
-/** While a program prints without end, the screen is redrawn only every so many milliseconds. Each time takes longer than
- *  to process the output in between, and would delay the prompt after Ctrl+C. */
+/** While a program prints without end, the screen is redrawn only every so many milliseconds. Each time takes longer
+ *  than to process the output in between, and would delay the prompt after Ctrl+C. */
 const flood = 100
+/** The same for a terminal that receives typed text while the user looks at another one. */
+const beside = 250
 
 /** With fewer columns than this, a notice needs more lines. */
 const narrow = 72
@@ -244,7 +246,7 @@ export class Screen {
   private pauseBetweenFrames() {
     const { viewportY, baseY } = this.terminal.buffer.active
     if (viewportY !== baseY || this.terminal.hasSelection()) return 0
-    return this.isBesideTyping() ? 250 : this.isFlooded() ? flood : 0
+    return this.isBesideTyping() ? beside : this.isFlooded() ? flood : 0
   }
 
   private isFlooded() {
