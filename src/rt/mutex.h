@@ -38,7 +38,9 @@ class Mutex {
 
   Signal changed_;
   uint64_t next_ticket_ = 0;
-  std::deque<uint64_t> queue_;  ///< the holder is at the front
+  struct Waiter { uint64_t ticket; Signal* turn; };
+  void wake_next();
+  std::deque<Waiter> queue_;  ///< the holder is at the front
 };
 
 }  // namespace vostel::rt
