@@ -102,12 +102,12 @@ CacheResult<std::optional<Audited>> read_audited(Database& db, std::string_view 
   if (!revision) return std::nullopt;
   // If another device or an earlier release has made the last audit, the keys at that time are unknown.
   auto then = TRY(cache::read_metadata<cache::VersionPin>(db, audited_keys_row(account)));
-  return Audited{*revision, !then || then->version != *revision || then->hash != keys};
+  return Audited{*revision, !then || then->hash != keys};
 }
 
 CacheResult<SelfAuditOutcome> audit_history(Database& db, std::string_view account, const SelfAnswer& answer,
                                             const OwnKeys& keys, const LogContext& context) {
-  auto digest = crypto::sha256(as_bytes(to_hex(keys.signing_key) + to_hex(keys.exchange_key)));
+  auto digest = crypto::sha256(keys.signing_key);
   auto outcome = kt_audit_verdict(answer, account, keys, TRY(read_audited(db, account, digest)), context);
   if (auto* clean = std::get_if<Clean>(&outcome); clean && clean->newest) {
     TRY(cache::raise_metadata<uint32_t>(db, audited_row(account), *clean->newest));
@@ -172,8 +172,14 @@ Task<Result<std::optional<uint32_t>>> km_kt_adopt_audited(Scope& scope, Cache& c
   if (!revision)
     log.warn("[KT] the audit progress from the settings record does not open");
   else
-    CO_TRY(co_await held.use(
-        [=](Database& db) { return cache::raise_metadata<uint32_t>(db, audited_row(userId), *revision); }));
+  {
+    auto digest = crypto::sha256(CO_TRY(held->load_signing_key(userId)).public_key());
+    CO_TRY(co_await held.use([=](Database& db) -> CacheResult<void> {
+      TRY(cache::raise_metadata<uint32_t>(db, audited_row(userId), *revision));
+      TRY(cache::raise_metadata<cache::VersionPin>(db, audited_keys_row(userId), {*revision, digest}));
+      return {};
+    }));
+  }
   co_return revision;
 }
 
