@@ -136,6 +136,13 @@ void remove_note(const fs::path& copy) {
   fs::remove(copy.parent_path() / note_name, error);
 }
 
+bool has_company(const fs::path& copy) {
+  return std::ranges::any_of(paths_in(copy.parent_path()), [&](const fs::path& path) {
+    std::string name = path.filename();  // hidden files and backups are the program's own
+    return path != copy && !name.starts_with('.') && !name.ends_with('~');
+  });
+}
+
 void remove_edit_copy(const fs::path& copy) {
   std::error_code error;
   if (fs::remove(copy, error))
@@ -156,7 +163,7 @@ std::vector<UnsavedCopy> clear_edit_copies(const std::vector<fs::path>& copy_fol
     auto content = checksum_of(copy);
     std::error_code error;
     bool is_on_host = content ? note->onHost == to_hex(*content) : !fs::exists(copy, error);
-    if (note->onHost && !is_on_host)
+    if (note->onHost && (!is_on_host || has_company(copy)))
       unsaved.push_back({copy, note->userId, note->remotePath.bytes});
     else
       remove_edit_copy(copy);

@@ -26,7 +26,9 @@ Task<SftpResult<EditCopy>> fetch_edit_copy(std::shared_ptr<Files> remote, std::s
 // These functions block.
 std::optional<crypto::Digest> checksum_of(const fs::path& file);  ///< nothing when it can't be read
 SftpResult<void> write_note(const EditCopy& copy);
-void remove_note(const fs::path& copy);       ///< leaves the copy to the user: vostel won't delete it
+void remove_note(const fs::path& copy);  ///< leaves the copy to the user: vostel won't delete it
+/// Whether the user has saved something else beside the copy, such as an exported version.
+bool has_company(const fs::path& copy);
 void remove_edit_copy(const fs::path& copy);  ///< also removes its folders once they are empty
 
 /// A copy with changes that never reached the host.

@@ -169,12 +169,13 @@ Task<SftpResult<std::set<std::string>>> create_upload_dirs(Files& remote, std::s
 
 // Download
 
-Task<SftpResult<Attributes>> check_download_root(Files& remote, std::string root) {
-  auto found = co_await remote.stat(root);
+Task<SftpResult<Attributes>> check_download_root(Files& remote, std::string root, bool is_part) {
+  auto found = is_part ? co_await remote.lstat(root) : co_await remote.stat(root);
   if (!found) {
     log.error("[SFTP] collect_remote_tree: Failed to inspect remote directory: {}", found.error().reason);
     co_return io_error("Failed to inspect remote directory: " + found.error().reason);
   }
+  if (found->is_symlink()) co_return invalid_input("Folder download only follows links to files: " + root);
   if (!found->is_directory()) co_return invalid_input("Folder download requires a directory: " + root);
   co_return *found;
 }
@@ -275,7 +276,7 @@ Task<SftpResult<FolderTransfer>> prepare_folder(std::shared_ptr<Files> remote, F
     created = CO_TRY(co_await create_upload_dirs(*remote, folder.remote_path, tree));
   } else {
     CO_TRY(reject_parent_traversal(folder.local_path));
-    auto root = CO_TRY(co_await check_download_root(*remote, folder.remote_path));
+    auto root = CO_TRY(co_await check_download_root(*remote, folder.remote_path, folder.is_part));
     tree = CO_TRY(co_await walk_remote(*remote, folder, root));
     if (!folder.local) folder.local = std::make_shared<LocalFiles>(folder.local_path);
     created = CO_TRY(co_await prepare_download_folders(*folder.local, folder.local_path, tree));

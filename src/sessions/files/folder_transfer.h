@@ -18,6 +18,7 @@ struct FolderToCopy {
   /// the whole transfer.
   bool parts_may_fail = false;
   std::shared_ptr<Files> local = {};  ///< how to access this computer's files; null for the default
+  bool is_part = false;               ///< of another folder; then it must not be a link
 };
 
 /// Reads the whole source tree, then creates the folders at the destination, so that only the files remain to

@@ -426,7 +426,8 @@ Task<std::optional<TransferOutcome>> TransferQueue::copy_folder(SharedJob job, s
                        .local_path = job->file.local_path,
                        .remote_path = job->file.remote_path,
                        .parts_may_fail = true,
-                       .local = job->file.local};
+                       .local = job->file.local,
+                       .is_part = true};
   run->progress->is_silent = true;
   auto folder = co_await run->cancel.run(
       rt::on(run->slot->strand, run->work.track(prepare_folder(remote, std::move(to_copy)))));

@@ -156,16 +156,19 @@ Task<SftpResult<void>> WatchedCopies::refresh(SharedCopy copy, std::shared_ptr<F
   if (may_have_changes(copy->file, content)) co_return SftpResult<void>();
   auto fresh = CO_TRY(co_await fetch(std::move(remote), copy->info.sessionId, copy->info.remotePath.bytes));
   auto from = std::exchange(fresh.path, copy->file.path);
+  // The user may have saved meanwhile.
+  bool replaced = co_await rt::run_blocking([from, fresh, content] {
+    std::error_code error;
+    bool same = checksum_of(fresh.path) == content;
+    if (same && fresh.content != *content) fs::rename(from, fresh.path, error);  // else programs would warn
+    remove_edit_copy(from);
+    return same && !error;
+  });
+  if (!replaced) co_return SftpResult<void>();
   copy->file = fresh;
   copy->known = fresh.content;
   copy->ours = {fresh.content};
-  co_return co_await rt::run_blocking([from, fresh]() -> SftpResult<void> {
-    std::error_code error;
-    fs::rename(from, fresh.path, error);
-    remove_edit_copy(from);
-    if (error) return io_error(error.message());
-    return write_note(fresh);
-  });
+  co_return co_await rt::run_blocking([fresh] { return write_note(fresh); });
 }
 
 /// Opens a copy in a program. Starts watching the copy, under a new id, unless it is already being watched.
@@ -334,6 +337,7 @@ Task<> WatchedCopies::clear_up(SharedCopy copy, std::shared_ptr<Files> remote) {
                                                        copy->file, *content)));
     is_needed = !same || !*same;
   }
+  is_needed |= co_await rt::run_blocking([path = copy->file.path] { return has_company(path); });
   if (is_needed)
     tell_of_unsaved(copy->info);
   else

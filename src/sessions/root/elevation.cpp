@@ -28,9 +28,11 @@ Task<Result<connect::RootFiles, ElevationError>> open_files(std::shared_ptr<conn
   auto root = CO_TRY(co_await connect::open_root_files(connection->ssh(), tools, password));
   struct Use {
     std::shared_ptr<connect::Connection> connection;
+    std::shared_ptr<const void> stay;
     std::shared_ptr<wire::sftp::Client> client;
   };
-  auto use = std::make_shared<Use>(std::move(connection), std::move(root.client));
+  auto stay = connection->stay();
+  auto use = std::make_shared<Use>(std::move(connection), std::move(stay), std::move(root.client));
   root.client = {use, use->client.get()};
   co_return root;
 }
