@@ -56,6 +56,12 @@ export function onChangeElsewhere(listener: () => void): () => void {
   return () => window.removeEventListener("storage", hear)
 }
 
+/** Runs changes to stored entries one after the other, also those of other windows. Each change has to start from the
+ *  result of the one before, and must not bring back an entry that another one has deleted. Calling this within a change
+ *  would wait forever. Entries with new ids, and changes of `Place` only, need no turn. */
+export const inTurn = <Result>(change: () => Promise<Result>): Promise<Result> =>
+  navigator.locks.request("entries", change)
+
 const tellOthers = () => globalThis.localStorage?.setItem(changeKey, crypto.randomUUID())
 
 export async function readEntries(kind: Kind, userId: string): Promise<Row[]> {
@@ -147,7 +153,7 @@ export const deleting = (kind: Unreadable["kind"], userId: string, id: string): 
 })
 
 export const deleteEntry = (kind: Unreadable["kind"], userId: string, id: string) =>
-  writeEntries(userId, [], [deleting(kind, userId, id)])
+  inTurn(() => writeEntries(userId, [], [deleting(kind, userId, id)]))
 
 /** The personal workspace for new entries: that of their folder, or else that of any existing entry. In an empty vault,
  *  it's the one with the account's id. */

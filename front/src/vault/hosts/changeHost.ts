@@ -1,17 +1,9 @@
 import { type ForwardSpec, type HostInfo, type OsInfo, type SshHostData, call } from "../../backend"
-import { changeEntry, placeEntry, readEntry, writeEntry } from "../entries"
+import { changeEntry, inTurn, placeEntry, readEntry, writeEntry } from "../entries"
 import { putHosts, useHosts } from "./store"
 
 // A host exists twice: sealed in the vault, and open in the back end's memory. The memory may have more, such as a
 // password that the user typed for a connection and didn't want to save. Most changes are made in both.
-
-let changes: Promise<unknown> = Promise.resolve()
-
-/** Runs changes to stored hosts one after the other. A connection reports several facts at the same time, and each
- *  change has to start from the result of the one before. */
-export function inTurn(change: () => Promise<unknown>): Promise<unknown> {
-  return (changes = changes.catch(() => {}).then(change))
-}
 
 /** Changes a host in the vault only. The back end's memory may have a password that the user didn't want to save. */
 function changeStored(hostId: string, changes: object) {

@@ -1,6 +1,7 @@
 import {
   changeEntry,
   deleting,
+  inTurn,
   moving,
   placing,
   sealEntry,
@@ -16,10 +17,11 @@ export async function saveFolder(id: string | null, name: string, parentId: stri
   const { userId, folders } = useHosts.getState()
   const folderId = id ?? crypto.randomUUID()
   const createdAt = folders.get(folderId)?.createdAt || Date.now()
-  const entry = id
-    ? await changeEntry("folder", userId, id, { name })
-    : await sealEntry(userId, folderId, { name, createdAt, schemaVersion: 1 }, workspaceOf(userId, parentId))
-  await writeEntry("folder", userId, entry, { parentId })
+  const seal = () =>
+    id
+      ? changeEntry("folder", userId, id, { name })
+      : sealEntry(userId, folderId, { name, createdAt, schemaVersion: 1 }, workspaceOf(userId, parentId))
+  await inTurn(async () => writeEntry("folder", userId, await seal(), { parentId }))
   useHosts.setState(({ folders }) => ({
     folders: new Map(folders).set(folderId, { id: folderId, name, createdAt, parentId }),
   }))
@@ -30,15 +32,12 @@ export async function saveFolder(id: string | null, name: string, parentId: stri
 export async function deleteFolder(id: string) {
   const { userId, folders } = useHosts.getState()
   const parentId = folders.get(id)?.parentId ?? null
-  await writeEntries(
-    userId,
-    [],
-    [
-      moving("host", "folderId", userId, id, parentId),
-      moving("folder", "parentId", userId, id, parentId),
-      deleting("folder", userId, id),
-    ],
-  )
+  const statements = [
+    moving("host", "folderId", userId, id, parentId),
+    moving("folder", "parentId", userId, id, parentId),
+    deleting("folder", userId, id),
+  ]
+  await inTurn(() => writeEntries(userId, [], statements))
   useHosts.setState(({ hosts, folders }) => {
     const rest = [...folders.values()].filter((folder) => folder.id !== id)
     return {

@@ -6,8 +6,8 @@ import {
   type SqlStatement,
   call,
 } from "../../backend"
-import { deleting, inserting } from "../entries"
-import { clearHostKey, inTurn } from "./changeHost"
+import { deleting, inTurn, inserting } from "../entries"
+import { clearHostKey } from "./changeHost"
 import { type Host, endpointOf, useHosts } from "./store"
 
 // The accepted host keys, with the times at which they were seen. They are only for display and comparison: the back
@@ -83,6 +83,7 @@ export async function forgetHostKey(host: Host) {
   for (const { id } of hostsWithKeyOf(host)) await clearHostKey(id)
   const seen = await seenHostKey(host)
   if (!seen) return
-  await call("cache_execute_sql_batch", { statements: [deleting("fingerprint", userId, seen.id)] })
+  const statements = [deleting("fingerprint", userId, seen.id)]
+  await inTurn(() => call("cache_execute_sql_batch", { statements }))
   await call("fingerprint_remove", { id: seen.id })
 }

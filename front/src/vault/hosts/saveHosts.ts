@@ -2,13 +2,14 @@ import { type ForwardSpec, type HostInfo, call } from "../../backend"
 import {
   changeEntry,
   deleting,
+  inTurn,
   readEntry,
   sealEntry,
   workspaceOf,
   writeEntries,
   writeEntry,
 } from "../entries"
-import { inTurn, readHost, updateHost } from "./changeHost"
+import { readHost, updateHost } from "./changeHost"
 import { type Host, endpointOf, placed, putHosts, useHosts } from "./store"
 
 /** The members of a host that its editor changes. Without a password or notes, the stored ones stay. Null deletes the
@@ -114,11 +115,8 @@ const signsInWithEntry = ({ authType }: HostDraft) => authType !== "password" &&
 
 export async function deleteHosts(ids: readonly string[]) {
   const { userId } = useHosts.getState()
-  await writeEntries(
-    userId,
-    [],
-    ids.map((id) => deleting("host", userId, id)),
-  )
+  const statements = ids.map((id) => deleting("host", userId, id))
+  await inTurn(() => writeEntries(userId, [], statements))
   await Promise.all(ids.map((hostId) => call("host_unload", { hostId })))
   useHosts.setState(({ hosts }) => ({ hosts: new Map([...hosts].filter(([id]) => !ids.includes(id))) }))
 }

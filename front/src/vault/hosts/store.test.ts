@@ -100,8 +100,11 @@ test("the user's changes aren't lost if a connection saves a fact at the same ti
   await Promise.all([keepHostPassword(id), saveSystem(id, { id: "debian" })])
   expect(await row(id)).toMatchObject({ password: "typed", os: { id: "debian" } })
 
+  vi.resetModules() // the modules that are loaded from now on are those of another window
+  await (await import("./store")).loadHosts("me")
+  const other = await import("./changeHost")
   const changed = { ...draftOf(useHosts.getState().hosts.get(id)!), name: "renamed" }
-  await Promise.all([saveHost(id, changed), keepHostKey(id, "SHA256:known")])
+  await Promise.all([saveHost(id, changed), other.keepHostKey(id, "SHA256:known")])
   expect(await row(id)).toMatchObject({ name: "renamed", serverFingerprint: "SHA256:known" })
 })
 

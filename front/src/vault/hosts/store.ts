@@ -38,10 +38,14 @@ const nothing: Hosts = {
 export const useHosts = create<Hosts>(() => nothing)
 
 /** Loads all hosts of a vault into the store, with any errors. The hosts that were loaded before stay until then. */
-export async function loadHosts(userId: string) {
+export async function loadHosts(userId: string): Promise<void> {
   if (useHosts.getState().userId !== userId) useHosts.setState({ ...nothing, userId }, true)
+  const before = useHosts.getState()
   const state = await openHosts(userId).catch((reason) => ({ error: String(reason) }))
-  if (useHosts.getState().userId === userId) useHosts.setState({ ...state, loading: false })
+  const now = useHosts.getState()
+  if (now.userId !== userId) return
+  if (now !== before) return loadHosts(userId) // what was saved or deleted meanwhile may not be in what was read
+  useHosts.setState({ ...state, loading: false })
 }
 
 async function openHosts(userId: string): Promise<Partial<Hosts>> {

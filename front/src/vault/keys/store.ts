@@ -1,7 +1,15 @@
 import { create } from "zustand"
 
 import { type EntrySummary, type HostInfo, type SealedEntry, type Fido2Key, call } from "../../backend"
-import { type Unreadable, changeEntry, deleteEntry, readEntries, sealEntry, writeEntry } from "../entries"
+import {
+  type Unreadable,
+  changeEntry,
+  deleteEntry,
+  inTurn,
+  readEntries,
+  sealEntry,
+  writeEntry,
+} from "../entries"
 
 interface Keys {
   userId: string
@@ -25,10 +33,14 @@ const nothing: Keys = {
 export const useKeys = create<Keys>(() => nothing)
 
 /** Loads all keys and identities of a vault into the store, with any errors. */
-export async function loadKeys(userId: string) {
+export async function loadKeys(userId: string): Promise<void> {
   if (useKeys.getState().userId !== userId) useKeys.setState({ ...nothing, userId }, true)
+  const before = useKeys.getState()
   const state = await openKeys(userId).catch((reason) => ({ error: String(reason) }))
-  if (useKeys.getState().userId === userId) useKeys.setState({ ...state, loading: false })
+  const now = useKeys.getState()
+  if (now.userId !== userId) return
+  if (now !== before) return loadKeys(userId) // as in `loadHosts`
+  useKeys.setState({ ...state, loading: false })
 }
 
 async function openKeys(userId: string): Promise<Partial<Keys>> {
@@ -154,8 +166,8 @@ export async function keepSecret(kind: keyof typeof kinds, id: string) {
   await change(kind, id, { [secret]: data[secret] })
 }
 
-const change = async (kind: keyof typeof kinds, id: string, changes: object, keep = true) =>
-  put(kind, await changeEntry(kind, useKeys.getState().userId, id, changes), keep)
+const change = (kind: keyof typeof kinds, id: string, changes: object, keep = true) =>
+  inTurn(async () => put(kind, await changeEntry(kind, useKeys.getState().userId, id, changes), keep))
 
 /** Opens the entry before it's written, because an entry that can't be opened must not get into the database. The back
  *  end uses the entry until the next start, even if `keep` is false. */
