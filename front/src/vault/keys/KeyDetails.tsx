@@ -26,7 +26,7 @@ export function KeyDetails({ id, close }: { id: string; close: () => void }) {
       setData(data)
       setCertificate(data.certificate ?? "")
     })
-  }, [key])
+  }, [])
 
   const save = async () => {
     await changeKey(id, { label, ...(data && (await certificateChange(certificate, data))) })
