@@ -3,6 +3,7 @@ import { create } from "zustand"
 
 import { type Action, actionsAt } from "./actions"
 import { giveKeyboard, useKeyboardAfter } from "./keyboard"
+import { perform } from "./questions"
 import "./Menu.css"
 
 /** The position of a menu. */
@@ -89,7 +90,7 @@ function Lines({ groups, x, y, above = y, endsThere }: Shown) {
   const act = (action: Action) => {
     close()
     giveKeyboard()
-    action.act()
+    perform(action.act)
   }
 
   return (

@@ -63,16 +63,3 @@ export function strokeOf(
   const shifted = event.shiftKey && !/^[^A-Z]$/.test(key)
   return [event.ctrlKey && "Ctrl", event.altKey && "Alt", shifted && "Shift", key].filter(Boolean).join("+")
 }
-
-/** Runs the action that the pressed keys have at an element. Returns whether there is one. */
-export function actOnKeys(event: KeyboardEvent, place = event.target as Element): boolean {
-  const stroke = strokeOf(event)
-  const action = actionsAt(place)
-    .flat()
-    .find(({ keys }) => keys === stroke)
-  if (!action) return false
-  event.preventDefault()
-  event.stopPropagation()
-  action.act()
-  return true
-}

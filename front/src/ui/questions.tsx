@@ -23,6 +23,12 @@ export const openQuestion = (question: OpenQuestion) =>
 
 export const closeQuestion = (id: string) => useQuestions.setState({ questions: others(id) })
 
+/** Closes the questions about a pane, and those below the rows of its lists. */
+export const closeQuestionsOf = (pane: string) =>
+  useQuestions.setState(({ questions }) => ({
+    questions: questions.filter(({ place }) => place !== pane && !place.startsWith(`${pane}-`)),
+  }))
+
 interface QuestionsProps {
   place: string
   /** Whether they are about what the user is currently doing. */
@@ -94,6 +100,16 @@ export function tell({ title, text, state }: News): Promise<void> {
       ),
     })
   })
+}
+
+/** Runs what the user has chosen from a menu or with a key. Tells the user if it fails, as no form is there to show the
+ *  reason. */
+export async function perform(act: () => unknown) {
+  try {
+    await act()
+  } catch (reason) {
+    await tell({ title: "The action failed", text: String(reason) })
+  }
 }
 
 export interface Doubt {

@@ -1,6 +1,6 @@
-import { actOnKeys, actionsAt, strokeOf } from "../ui/actions"
+import { actionsAt, strokeOf } from "../ui/actions"
 import { openMenu } from "../ui/Menu"
-import { useQuestions } from "../ui/questions"
+import { perform, useQuestions } from "../ui/questions"
 import { conflictsOf, panesWithConflicts, showConflict } from "../sessions/files/openTransfers"
 import { changeTextSize } from "../sessions/terminal/textSize"
 import { lockVault } from "./lockVault"
@@ -47,7 +47,7 @@ async function answer() {
   const shown = others.find((place) =>
     document.querySelector(`[data-place="${place}"][data-takes-focus=false]`),
   )
-  // The question of a closed tab may still be there.
+  // Questions below a row of a list are only there while its tab is shown.
   const canBeShown = (place: string) =>
     conflicts.has(place) ||
     windowNow().tabIds.includes(tabOf(place)) ||
@@ -100,6 +100,19 @@ const chosenRow = (place: Element) => {
 /** In lists, the context menu only contains actions for the rows. The menu in the title bar has all of them. */
 const isInList = (place: Element) => !!place.closest(".list")
 
+/** Runs the action that the pressed keys have at an element. Returns whether there is one. */
+function actOnKeys(event: KeyboardEvent, place = event.target as Element): boolean {
+  const stroke = strokeOf(event)
+  const action = actionsAt(place)
+    .flat()
+    .find(({ keys }) => keys === stroke)
+  if (!action) return false
+  event.preventDefault()
+  event.stopPropagation()
+  perform(action.act)
+  return true
+}
+
 /** Closes the panel on Escape, whichever element has the focus. */
 function closePanel(event: KeyboardEvent) {
   const panel = event.key === "Escape" && document.querySelector("main.home .panel")
@@ -117,7 +130,7 @@ export function followKeys() {
     if (!act || (stroke.includes("Arrow") && inField(event))) return void actOnKeys(event)
     event.preventDefault()
     event.stopPropagation()
-    act()
+    perform(act)
   }
   // Other keys are handled only if the focused element ignores them.
   const after = (event: KeyboardEvent) => {
