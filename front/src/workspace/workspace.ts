@@ -14,6 +14,7 @@ import {
 } from "../backend"
 import { holdKeys } from "../ui/heldKeys"
 import { oneAtATime } from "../ui/oneAtATime"
+import { closeQuestionsOf } from "../ui/questions"
 import { plain } from "../ui/text"
 
 const nothing: SessionState = { windows: {}, tabs: {}, version: -1 }
@@ -122,6 +123,22 @@ export const isRoot = ({ metadata }: SessionTab) => metadata.privilegeMode === "
 export function panesHere(state: SessionState): SessionTab[] {
   const tabs = (ids: string[]) => ids.flatMap((id) => state.tabs[id] ?? [])
   return tabs(tabs(windowIn(state).tabIds).flatMap(panesOf))
+}
+
+/** Calls the listener with each pane that leaves this window, because it's closed or moves to another one. */
+const onPaneGone = (hear: (pane: string) => void) =>
+  useWorkspace.subscribe((state, before) => {
+    const here = new Set(panesHere(state).map(({ id }) => id))
+    for (const { id } of panesHere(before)) if (!here.has(id)) hear(id)
+  })
+
+onPaneGone(closeQuestionsOf)
+
+/** Creates a store with what is known of each pane of this window. */
+export function storeByPane<Entry>() {
+  const store = create<Record<string, Entry>>(() => ({}))
+  onPaneGone((pane) => store.setState(({ [pane]: _gone, ...others }) => others, true))
+  return store
 }
 
 /** The tab of the strip that shows a pane. */

@@ -1,11 +1,9 @@
-import { create } from "zustand"
-
 import { type FileEntry, type SessionState, type SessionTab, call, kindOf } from "../../backend"
 import { closeQuestion, openQuestion } from "../../ui/questions"
 import { plain } from "../../ui/text"
 import { nameOf, plainName } from "../../ui/paths"
 import { askAbout } from "../../workspace/askAbout"
-import { changeTab, panesHere, tabNow, useWorkspace } from "../../workspace/workspace"
+import { changeTab, panesHere, storeByPane, tabNow, useWorkspace } from "../../workspace/workspace"
 import { followConnections } from "../connecting/paneConnections"
 import { askForRoot } from "../files/root"
 import { releaseFiles } from "../files/sessions"
@@ -36,7 +34,7 @@ interface Edited {
 const begun: Edited = { line: 1, column: 1, kind: "", busy: "loading", trouble: null }
 
 /** By pane id. */
-export const useEdited = create<Record<string, Edited>>(() => ({}))
+export const useEdited = storeByPane<Edited>()
 const editedNow = (pane: string) => useEdited.getState()[pane] ?? begun
 const tell = (pane: string, news: Partial<Edited>) =>
   useEdited.setState({ [pane]: { ...editedNow(pane), ...news } })
@@ -237,8 +235,6 @@ function forget(pane: string) {
   views.delete(pane)
   editors.get(pane)!.view.destroy()
   editors.delete(pane)
-  closeQuestion(`versions-${pane}`)
-  useEdited.setState({ [pane]: begun })
 }
 
 /** Manages the editors of this window until the returned function is called. */

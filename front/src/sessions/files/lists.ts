@@ -1,9 +1,6 @@
-import { create } from "zustand"
-
 import { type SessionTab, call } from "../../backend"
-import { closeQuestion } from "../../ui/questions"
 import { shared } from "../../ui/shared"
-import { changeTab, tabNow } from "../../workspace/workspace"
+import { changeTab, storeByPane, tabNow } from "../../workspace/workspace"
 import { Folder } from "./folder"
 import { meant } from "./typedPath"
 import { remoteFiles, localFiles } from "./fileSystems"
@@ -17,7 +14,7 @@ export const otherSide = { local: "remote", remote: "local" } as const
 /** By pane id. */
 const lists = new Map<string, Lists>()
 /** The list that was last used in each pane. */
-export const useSide = create<Record<string, SideName | undefined>>(() => ({}))
+export const useSide = storeByPane<SideName | undefined>()
 /** The folder that was last shown in a list of this computer's files. */
 const lastFolder = shared("local-folder", "~")
 
@@ -76,9 +73,5 @@ export function showArrival({ direction, sessionId, localPath, remotePath }: Arr
 
 /** Deletes the lists of panes that are no longer in this window. */
 export function keepLists(panes: readonly SessionTab[]) {
-  for (const pane of lists.keys()) {
-    if (panes.some(({ id }) => id === pane)) continue
-    lists.delete(pane)
-    for (const about of ["local", "remote", "root"]) closeQuestion(`${pane}-${about}`)
-  }
+  for (const pane of lists.keys()) if (!panes.some(({ id }) => id === pane)) lists.delete(pane)
 }

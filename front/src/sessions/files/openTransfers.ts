@@ -1,10 +1,8 @@
-import { create } from "zustand"
-
-import { panesHere, useWorkspace } from "../../workspace/workspace"
+import { panesHere, storeByPane, useWorkspace } from "../../workspace/workspace"
 import { conflictIn } from "./transfers"
 
 /** The panes whose transfers are open, with the id of the selected line. */
-export const useOpenTransfers = create<Record<string, { chosen: string | undefined } | undefined>>(() => ({}))
+export const useOpenTransfers = storeByPane<{ chosen: string | undefined } | undefined>()
 
 const sessionOf = (pane: string) => {
   const { sftpSessionId, metadata } = useWorkspace.getState().tabs[pane]!

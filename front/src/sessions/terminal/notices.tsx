@@ -1,10 +1,10 @@
 import { createPortal } from "react-dom"
-import { create } from "zustand"
 
 import type { SessionEnd } from "../../backend"
 import type { StateName } from "../../ui/State"
 import { useQuestions } from "../../ui/questions"
 import { clock } from "../../ui/text"
+import { storeByPane } from "../../workspace/workspace"
 import { EndNotice } from "../connecting/EndNotice"
 import type { PaneProps } from "../kinds"
 import { connect } from "./terminals"
@@ -23,7 +23,7 @@ interface Notice {
 }
 
 /** By pane id, oldest first. */
-export const useNotices = create<Record<string, readonly Notice[]>>(() => ({}))
+export const useNotices = storeByPane<readonly Notice[]>()
 
 const noticesOf = (pane: string) => useNotices.getState()[pane] ?? []
 

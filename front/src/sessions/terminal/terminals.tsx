@@ -127,8 +127,6 @@ function forget(pane: string) {
   screens.get(pane)!.dispose()
   screens.delete(pane)
   typedAhead.delete(pane)
-  closeQuestion(pane)
-  useNotices.setState({ [pane]: [] })
 }
 
 /** Manages the terminals of this window until the returned function is called. */
