@@ -9,9 +9,22 @@ import { applyTheme, applyThemeOutside } from "./ui/theme"
 import "./ui/base.css"
 import { start, useVault } from "./start/store"
 
+/** In milliseconds. If the page fails again sooner, another reload wouldn't help either. */
+const soundAfter = 10_000
+
+/** Reloads the page after an error that has emptied it. */
+async function drawAnew(error: unknown) {
+  const message = `${error}\n${(error as Error | null)?.stack}`
+  await call("log.log", { level: "error", message }).catch(() => {})
+  const last = Number(sessionStorage.getItem("drawn-anew"))
+  if (Date.now() - last < soundAfter) return
+  sessionStorage.setItem("drawn-anew", String(Date.now()))
+  location.reload()
+}
+
 applyTheme()
 watchKeyboard()
-createRoot(document.getElementById("root")!).render(<App />)
+createRoot(document.getElementById("root")!, { onUncaughtError: drawAnew }).render(<App />)
 
 // The window becomes visible once its first page is drawn with its own fonts, or after a short time in any case.
 const firstPage = start().then(() => (useVault.getState().stage.at === "open" ? loadPages() : undefined))
