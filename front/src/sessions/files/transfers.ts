@@ -7,11 +7,12 @@ import {
   type TransferJob,
   call,
   on,
+  thisWindow,
 } from "../../backend"
 import type { StateName } from "../../ui/State"
 import { watch } from "../../ui/stores"
 import { counted, plain } from "../../ui/text"
-import { useWorkspace } from "../../workspace/workspace"
+import { useWorkspace, windowNow } from "../../workspace/workspace"
 import { followCopies } from "./openWith"
 import { type Row, Tally } from "./transferTally"
 
@@ -103,7 +104,11 @@ export function onArrived(hear: (arrival: Arrival) => void) {
 
 export const tellArrived = (arrival: Arrival) => hearers.forEach((hear) => hear(arrival))
 
+/** Whether this window is kept for a tab that will be dragged out. Until then it has no use for transfers. */
+const isSpare = () => thisWindow.spare && !windowNow().tabIds.length
+
 async function hear(jobs: TransferJob[]) {
+  if (isSpare()) return
   const strange = new Set<string>()
   for (const { sessionId, parentBatchId } of jobs)
     if (parentBatchId && !tallyOf(sessionId).rows.has(parentBatchId)) strange.add(sessionId)
@@ -118,6 +123,7 @@ export function followTransfers() {
   // Handles events in their order, as some have to wait until their folder has been loaded.
   let heard = Promise.resolve()
   const look = ({ tabs }: SessionState) => {
+    if (isSpare()) return
     const used = Object.values(tabs).flatMap(({ sftpSessionId, metadata }) => [
       sftpSessionId,
       metadata.fileSessionId,
