@@ -1,5 +1,6 @@
 #pragma once
 
+#include <atomic>
 #include <filesystem>
 #include <functional>
 #include <map>
@@ -220,6 +221,9 @@ class Desk {
   /// doesn't report that.
   virtual Task<std::optional<std::string>> window_at(Point point, std::string except) = 0;
 
+  /// Whether to keep Escape from all pages, for a drag that it cancels.
+  void keep_escape(bool keep) { keeps_escape_ = keep; }
+
   /// Opens an address with the user's default program. The caller must check that a page may open it.
   virtual Task<Result<void>> open_url(std::string url) = 0;
   /// Shows a file or folder in the user's file manager, selected among its neighbours.
@@ -243,6 +247,8 @@ class Desk {
   void new_page(const std::string& label);  ///< the window has a new page, which has no listeners yet
   void dropped(const std::string& label, std::vector<std::string> paths);
   void close_requested(const std::string& label);
+
+  std::atomic<bool> keeps_escape_ = false;
 
  private:
   void on_back_end(std::move_only_function<void()> work);

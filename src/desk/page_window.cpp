@@ -230,6 +230,9 @@ void PageWindow::watch_view() {
   auto moved = [](GtkWidget*, GdkEventMotion* event, PageWindow* self) -> gboolean {
     return self->moved(*event);
   };
+  auto key = [](GtkWidget*, GdkEventKey* event, PageWindow* self) -> gboolean {
+    return event->keyval == GDK_KEY_Escape && self->desk_.keeps_escape_;
+  };
   // The engine tells the page that files hover or are dropped, but not which ones.
   auto hovered = [](GtkWidget*, GdkDragContext*, int, int, GtkSelectionData* data, unsigned, unsigned,
                     PageWindow* self) { self->files_hover(data); };
@@ -247,6 +250,7 @@ void PageWindow::watch_view() {
   g_signal_connect(view_, "context-menu", G_CALLBACK(+menu), this);
   g_signal_connect(view_, "button-press-event", G_CALLBACK(+pressed), this);
   g_signal_connect(view_, "motion-notify-event", G_CALLBACK(+moved), this);
+  g_signal_connect(view_, "key-press-event", G_CALLBACK(+key), this);
   g_signal_connect(view_, "drag-data-received", G_CALLBACK(+hovered), this);
   g_signal_connect(view_, "drag-drop", G_CALLBACK(+dropped), this);
 }

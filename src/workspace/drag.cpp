@@ -82,7 +82,7 @@ void Drags::start(Dragged dragged, Point pointer) {
   auto drag = std::make_shared<Carried>(std::move(dragged));
   current_ = drag;
   drag->corner = drag->hanging_at(pointer);
-  rt::spawn(back_end_, follow(std::move(drag), pointer));
+  rt::spawn(back_end_, lead(std::move(drag), pointer));
 }
 
 void Drags::cancel() {
@@ -98,6 +98,15 @@ void Drags::set_placement(const WindowName& window, std::optional<PanePlacement>
   if (!current_ || current_->hover.over != Hover::Over::panes || current_->hover.window != window) return;
   bool docked = std::exchange(current_->placement, std::move(placement)).has_value();
   if (current_->placement && !docked) give_way(*current_);
+}
+
+Task<> Drags::lead(std::shared_ptr<Carried> drag, Point begin) {
+  desk_.keep_escape(true);
+  co_await follow(std::move(drag), begin);
+  // As long as the key is down, it repeats itself.
+  for (auto now = co_await desk_.pointer(); now && now->escape; now = co_await desk_.pointer())
+    co_await rt::sleep_for(tick);
+  if (!current_) desk_.keep_escape(false);
 }
 
 Task<> Drags::follow(std::shared_ptr<Carried> drag, std::optional<Point> begin) {

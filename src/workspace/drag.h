@@ -57,6 +57,8 @@ class Drags {
     }
   };
 
+  /// Leads a drag from its start to its end.
+  Task<> lead(std::shared_ptr<Carried> drag, Point begin);
   Task<> follow(std::shared_ptr<Carried> drag, std::optional<Point> begin);
   Task<> step(std::shared_ptr<Carried> drag, Point pointer);
   /// Whether the tab has been dragged rather than clicked. If so, its window is no longer maximized.

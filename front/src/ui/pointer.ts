@@ -24,6 +24,7 @@ export function followPointer({ move, release, giveUp }: Following): () => void 
   }
   const hear = (event: KeyboardEvent) => {
     if (event.key !== "Escape" || !giveUp) return
+    event.preventDefault()
     event.stopPropagation()
     end.abort()
     giveUp()

@@ -111,8 +111,9 @@ export class Screen {
     coreService.onUserInput(() => (typed = true))
     coreService.isCursorInitialized = true // shows the cursor even before the user has typed here
     terminal.onData((text) => {
-      const report = text.startsWith("\x1b[<") // mouse reports, which only concern this screen
-      if (typed && !report) tell.typed(text)
+      // Mouse reports, and the arrow keys that stand for the wheel, only concern this screen.
+      const byMouse = text.startsWith("\x1b[<") || window.event?.type === "wheel"
+      if (typed && !byMouse) tell.typed(text)
       else if (!this.redrawing) this.send(text) // when replaying history, its queries have been answered before
       typed = false
     })
