@@ -125,9 +125,10 @@ Task<WindowAtPosition> get_window_at_position(Desk& desk, double x, double y,
 }
 
 bool tunnel_confirm_close(Windows& windows, desk::Caller caller) { return windows.may_close(caller.window); }
-/// Asks the user if something would be lost. Returns whether to continue.
-Task<bool> update_confirm_restart(Windows& windows, desk::Caller caller) {
-  return windows.may_restart(std::move(caller.window));
+/// Asks the user if something would be lost. Returns whether to continue. `again` leaves out what the last
+/// call has asked about.
+Task<bool> update_confirm_restart(Windows& windows, desk::Caller caller, std::optional<bool> again) {
+  return windows.may_restart(std::move(caller.window), again.value_or(false));
 }
 
 }  // namespace
@@ -150,7 +151,7 @@ void add_window_commands(desk::Commands& commands) {
   commands.add("window.ask_for_attention", desk::all_windows, ask_for_attention);
   commands.add("spare_window_ready", desk::all_windows, spare_window_ready);
   commands.add("tunnel_confirm_close", desk::all_windows, tunnel_confirm_close);
-  commands.add("update.confirm_restart", desk::main_window, update_confirm_restart);
+  commands.add("update.confirm_restart", desk::main_window, update_confirm_restart, {"again"});
   commands.add("get_window_at_position", desk::all_windows, get_window_at_position,
                {"x", "y", "excludeWindowId"});
 

@@ -50,7 +50,7 @@ test("updates are checked for daily, and a withdrawn release is no longer offere
   )
   expect(ready(useUpdates.getState())).not.toBe(null)
   const stop = followReleases()
-  await vi.advanceTimersByTimeAsync(60_000)
+  await vi.advanceTimersByTimeAsync(3 * 60_000)
   expect(ready(useUpdates.getState())).toBe(null)
   expect((await kept()) as object).toMatchObject({ pendingUpdate: null })
   expect(service).toHaveBeenCalledTimes(1)

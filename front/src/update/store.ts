@@ -72,15 +72,17 @@ async function doing(what: string, act: () => Promise<void>) {
 }
 
 const minute = 60_000
-/** How often vostel looks whether a check is due. A timer for a whole day would stop while the computer sleeps. The
- *  first look comes after one pause, so that it doesn't slow down the start. */
+/** How often vostel looks whether a check is due. A timer for a whole day would stop while the computer sleeps. */
 const pause = minute / 2
+/** The first check waits until this release has proved that it works, which takes a minute. An update that is found
+ *  earlier would replace what is needed to go back from this release. */
+const trial = 2 * minute
 const pauseAfterFailure = 60 * minute
 const day = 24 * 60 * minute
 
 /** Checks for a newer release soon and then daily. Returns a function that stops it. */
 export function followReleases() {
-  let next = 0
+  let next = Date.now() + trial
   const look = async () => {
     if (Date.now() < next || useUpdates.getState().doing) return
     next = Date.now() + day
@@ -165,7 +167,8 @@ async function installNow() {
     await change({ pendingUpdate: kindOf(reason) === "updateUnusable" ? null : pending })
     throw reason
   }
-  await call("process.restart")
+  // Installing takes a while. Only what has begun since then is asked about.
+  if (await call("update.confirm_restart", { again: true })) await call("process.restart")
 }
 
 const kinds: [keyof RuntimeActivitySnapshot, string][] = [
