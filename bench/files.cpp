@@ -67,7 +67,7 @@ class Session {
     rt::run([](Session& self, TransferDirection direction, std::string local, std::string remote) -> Task<> {
       auto back_end = co_await rt::asio::this_coro::executor;
       rt::Signal changed(back_end);
-      desk::Events events([&](desk::Event event) {
+      bridge::Events events([&](bridge::Event event) {
         if (event.name.starts_with("sftp-job-status-")) changed.notify_all();
       });
       auto spawn = [=](Task<> task) { rt::spawn(back_end, std::move(task)); };

@@ -1,4 +1,4 @@
-// needs: desk
+// needs: desk/gtk
 //
 // The speed of calls and events between the back end and a page, and the time until vostel shows its page
 // after the start.
@@ -53,8 +53,8 @@ void measure_start() {
 
 int main() {
   test::PageRun run;
-  run.commands.add("system_os_label", desk::all_windows, +[] {});
-  run.commands.add("session_get_state", desk::all_windows, send_bytes);
+  run.commands.add("system_os_label", bridge::all_windows, +[] {});
+  run.commands.add("session_get_state", bridge::all_windows, send_bytes);
   auto measured = run.run(R"js(
     const rounds = 3000;
     for (let i = 0; i < 300; i++) await invoke("system_os_label");

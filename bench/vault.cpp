@@ -26,7 +26,7 @@ struct Account {
   rt::Executor executor;
   account::KeyManagerState keys{executor};
   vault::KdfBudget kdf_budget;
-  desk::Commands commands;
+  bridge::Commands commands;
 
   explicit Account(rt::Executor executor) : executor(std::move(executor)) {
     keys.make_states_with([this](account::Scope& scope) {

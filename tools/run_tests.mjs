@@ -10,7 +10,7 @@ import { identity, readMemory, writeMemory } from "./memory.mjs"
 
 const [build, output] = process.argv.slice(2)
 const memoryFile = join(build, "passed_tests.json")
-const always = ["app", "agents_tools"] // they also test the source files and vostel-bridge
+const always = ["app", "agents"] // they also test the source files and vostel-bridge
 const longest = 300_000 // milliseconds: a piece that takes longer hangs
 
 /** Runs one piece of a program: every so many-th test. */

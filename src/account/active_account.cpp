@@ -1,9 +1,9 @@
 #include "account/active_account.h"
 
 #include "account/command_groups.h"
-#include "account/device_state.h"
 #include "account/held_database.h"
-#include "account/restore.h"
+#include "account/store/device_state.h"
+#include "account/store/restore.h"
 #include "base/log.h"
 #include "rt/file_threads.h"
 
@@ -104,15 +104,16 @@ Task<Result<bool>> sign_in_restored(KeyManagerState& state, cache::Cache& cache,
   co_return true;
 }
 
-void add_active_account_commands(desk::Commands& commands) {
-  commands.add("cache_get_local_startup_state", desk::all_windows, cache_get_local_startup_state);
-  commands.add("cache_get_active_user_id", desk::all_windows, cache_get_active_user_id);
-  commands.add("cache_set_active_user_pending", desk::main_window, cache_set_active_user_pending, {"userId"});
-  commands.add("cache_set_active_user_verified", desk::main_window, cache_set_active_user_verified,
+void add_active_account_commands(bridge::Commands& commands) {
+  commands.add("cache_get_local_startup_state", bridge::all_windows, cache_get_local_startup_state);
+  commands.add("cache_get_active_user_id", bridge::all_windows, cache_get_active_user_id);
+  commands.add("cache_set_active_user_pending", bridge::main_window, cache_set_active_user_pending,
                {"userId"});
-  commands.add("cache_clear_active_user", desk::main_window, cache_clear_active_user);
+  commands.add("cache_set_active_user_verified", bridge::main_window, cache_set_active_user_verified,
+               {"userId"});
+  commands.add("cache_clear_active_user", bridge::main_window, cache_clear_active_user);
 
-  using enum desk::LogLine::When;
+  using enum bridge::LogLine::When;
   using enum Log::Level;
   for (auto command : {"cache_set_active_user_pending", "cache_set_active_user_verified"})
     commands.add_log(log, {{command, begins, info, "[SecureState] {command} called for user_id={userId}"}});

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "account/key_manager.h"
-#include "account/keychain.h"
+#include "account/store/keychain.h"
 #include "cache/cache.h"
 
 /// The device remembers which account was active last and opens it first at the next start.

@@ -1,11 +1,11 @@
 #pragma once
 
-#include "desk/commands.h"
+#include "bridge/commands.h"
 
 namespace vostel::account {
 
 /// Needs the shared states KeyManagerState, PendingExportKeyStore, cache::Cache, Keychain,
-/// platform::HttpsClient and Service.
-void add_commands(desk::Commands& commands);
+/// wire::web::HttpsClient and Service.
+void add_commands(bridge::Commands& commands);
 
 }  // namespace vostel::account

@@ -1,6 +1,6 @@
 #include "account/device_keys.h"
 
-#include "account/device_state.h"
+#include "account/store/device_state.h"
 #include "base/log.h"
 #include "cache/files.h"
 #include "rt/threads.h"

@@ -2,7 +2,7 @@
 
 #include <memory>
 
-#include "account/keychain.h"
+#include "account/store/keychain.h"
 #include "cache/cache.h"
 #include "crypto/device_keys.h"
 #include "rt/mutex.h"

@@ -51,13 +51,13 @@ Task<Result<bool>> cache_wipe_local_data(cache::Cache& cache, KeyManagerState& s
 
 }  // namespace
 
-void add_local_data_commands(desk::Commands& commands) {
-  commands.add("cache_get_device_id", desk::all_windows, cache_get_device_id);
-  commands.add("cache.start_over", desk::main_window, cache_start_over);
-  commands.add("keychain.is_awaited", desk::all_windows, keychain_is_awaited);
-  commands.add("cache_apply_full_sync_snapshot", desk::main_window, cache_apply_full_sync_snapshot,
+void add_local_data_commands(bridge::Commands& commands) {
+  commands.add("cache_get_device_id", bridge::all_windows, cache_get_device_id);
+  commands.add("cache.start_over", bridge::main_window, cache_start_over);
+  commands.add("keychain.is_awaited", bridge::all_windows, keychain_is_awaited);
+  commands.add("cache_apply_full_sync_snapshot", bridge::main_window, cache_apply_full_sync_snapshot,
                {"snapshot"});
-  commands.add("cache_wipe_local_data", desk::main_window, cache_wipe_local_data, {"userId"});
+  commands.add("cache_wipe_local_data", bridge::main_window, cache_wipe_local_data, {"userId"});
 
   commands.add_error_log(log, "[CacheCommands] {command}: {error}",
                          {"cache_get_device_id", "cache.start_over", "cache_wipe_local_data"});

@@ -1,7 +1,7 @@
 #include "account/local_vault.h"
 
 #include "account/password_work.h"
-#include "account/registry.h"
+#include "account/store/registry.h"
 
 namespace vostel::account {
 namespace {

@@ -2,7 +2,7 @@
 
 #include "account/held_database.h"
 #include "account/key_manager.h"
-#include "account/local_vault_rows.h"
+#include "account/store/local_vault_rows.h"
 #include "cache/cache.h"
 
 /// Opens and locks the vaults of accounts without a server. The data key never changes; a new password only

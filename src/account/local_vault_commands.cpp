@@ -1,9 +1,9 @@
 #include "account/active_account.h"
 #include "account/command_groups.h"
 #include "account/local_vault.h"
-#include "account/registry.h"
-#include "account/restore.h"
 #include "account/session_key.h"
+#include "account/store/registry.h"
+#include "account/store/restore.h"
 #include "base/clock.h"
 #include "base/log.h"
 #include "base/random.h"
@@ -165,15 +165,16 @@ Task<Result<void>> km_local_vault_rename(KeyManagerState& state, cache::Cache& c
 
 }  // namespace
 
-void add_local_vault_commands(desk::Commands& commands) {
-  commands.add("local_vault_list", desk::all_windows, local_vault_list);
-  commands.add("km_local_vault_create", desk::main_window, km_local_vault_create, {"input"});
-  commands.add("km_local_vault_unlock", desk::main_window, km_local_vault_unlock, {"input"});
-  commands.add("km_local_vault_restore_session", desk::main_window, km_local_vault_restore_session,
+void add_local_vault_commands(bridge::Commands& commands) {
+  commands.add("local_vault_list", bridge::all_windows, local_vault_list);
+  commands.add("km_local_vault_create", bridge::main_window, km_local_vault_create, {"input"});
+  commands.add("km_local_vault_unlock", bridge::main_window, km_local_vault_unlock, {"input"});
+  commands.add("km_local_vault_restore_session", bridge::main_window, km_local_vault_restore_session,
                {"userId"});
-  commands.add("km_local_vault_rename", desk::main_window, km_local_vault_rename, {"userId", "displayName"});
+  commands.add("km_local_vault_rename", bridge::main_window, km_local_vault_rename,
+               {"userId", "displayName"});
 
-  using enum desk::LogLine::When;
+  using enum bridge::LogLine::When;
   using enum Log::Level;
   for (auto command : {"km_local_vault_create", "km_local_vault_unlock", "km_local_vault_rename"})
     commands.add_log(log, {{command, succeeds, info, "[KeyManager] {command}: Success"},

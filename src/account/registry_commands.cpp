@@ -1,11 +1,11 @@
 #include "account/command_groups.h"
-#include "account/device_state.h"
 #include "account/held_database.h"
 #include "account/key_manager.h"
-#include "account/registry.h"
-#include "account/restore.h"
 #include "account/sealed_file.h"
 #include "account/server_address.h"
+#include "account/store/device_state.h"
+#include "account/store/registry.h"
+#include "account/store/restore.h"
 #include "base/clock.h"
 #include "base/log.h"
 #include "cache/cache.h"
@@ -89,11 +89,11 @@ Task<Result<void>> accounts_remove(KeyManagerState& state, cache::Cache& cache, 
 
 }  // namespace
 
-void add_registry_commands(desk::Commands& commands) {
-  commands.add("accounts_list", desk::all_windows, accounts_list);
-  commands.add("accounts_record", desk::main_window, accounts_record,
+void add_registry_commands(bridge::Commands& commands) {
+  commands.add("accounts_list", bridge::all_windows, accounts_list);
+  commands.add("accounts_record", bridge::main_window, accounts_record,
                {"userId", "authUrl", "serverMode", "selfHostedUrl", "profile"});
-  commands.add("accounts_remove", desk::main_window, accounts_remove, {"userId"});
+  commands.add("accounts_remove", bridge::main_window, accounts_remove, {"userId"});
 
   commands.add_error_log(log, "[AccountRegistry] {command}: {error}",
                          {"accounts_list", "accounts_record", "accounts_remove"});

@@ -3,7 +3,7 @@
 #include <functional>
 #include <vector>
 
-#include "desk/commands.h"
+#include "bridge/commands.h"
 #include "rt/mutex.h"
 
 namespace vostel::cache {
@@ -43,7 +43,7 @@ class Held {
 ///
 /// Used on the back end's thread, where the last reference must be released, too: work for other threads must
 /// capture neither the scope nor one of its states.
-class Scope final : public desk::States, public std::enable_shared_from_this<Scope> {
+class Scope final : public bridge::States, public std::enable_shared_from_this<Scope> {
  public:
   /// `ended` is notified when the last call and the last task have released the scope.
   Scope(rt::Executor back_end, KeyManagerState& keys, std::shared_ptr<rt::Signal> ended)

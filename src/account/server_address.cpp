@@ -3,7 +3,7 @@
 #include <fmt/format.h>
 
 #include "base/text.h"
-#include "platform/web_address.h"
+#include "wire/web/web_address.h"
 
 namespace vostel::account {
 namespace {
@@ -16,7 +16,7 @@ struct Scheme {
 constexpr Scheme schemes[] = {{"https", "https"}, {"http", "http"}, {"wss", "https"}, {"ws", "http"}};
 
 Result<url> read_address(std::string_view text) {
-  auto address = platform::read_web_address(text);
+  auto address = wire::web::read_web_address(text);
   if (!address) return fail("Invalid URL: " + address.error().text);
   return std::move(*address);
 }

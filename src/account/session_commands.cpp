@@ -1,8 +1,8 @@
 #include "account/active_account.h"
 #include "account/command_groups.h"
 #include "account/held_database.h"
-#include "account/restore.h"
 #include "account/session_key.h"
+#include "account/store/restore.h"
 #include "base/log.h"
 
 /// Opens an account on this device without its password or without its server.
@@ -187,26 +187,28 @@ Task<Result<OfflineRestoreResult>> cache_try_restore_local_session_for_user(KeyM
 
 }  // namespace
 
-void add_session_commands(desk::Commands& commands) {
-  commands.add("cache_store_local_user_state", desk::main_window, cache_store_local_user_state,
+void add_session_commands(bridge::Commands& commands) {
+  commands.add("cache_store_local_user_state", bridge::main_window, cache_store_local_user_state,
                {"userId", "selectedTeamIdsJson", "lastTeamId"});
-  commands.add("cache_load_local_user_state", desk::all_windows, cache_load_local_user_state, {"userId"});
-  commands.add("cache_lookup_user_id_by_email", desk::main_window, cache_lookup_user_id_by_email, {"email"});
-  commands.add("cache_store_remembered_session", desk::main_window, cache_store_remembered_session,
+  commands.add("cache_load_local_user_state", bridge::all_windows, cache_load_local_user_state, {"userId"});
+  commands.add("cache_lookup_user_id_by_email", bridge::main_window, cache_lookup_user_id_by_email,
+               {"email"});
+  commands.add("cache_store_remembered_session", bridge::main_window, cache_store_remembered_session,
                {"userId", "encryptedDekLocal", "sekNonce", "dekVersion", "createdAt"});
-  commands.add("cache_load_remembered_session", desk::main_window, cache_load_remembered_session, {"userId"});
-  commands.add("cache_delete_remembered_session", desk::main_window, cache_delete_remembered_session,
+  commands.add("cache_load_remembered_session", bridge::main_window, cache_load_remembered_session,
+               {"userId"});
+  commands.add("cache_delete_remembered_session", bridge::main_window, cache_delete_remembered_session,
                {"userId"});
   commands.add(
-      "cache_store_offline_session", desk::main_window, cache_store_offline_session,
+      "cache_store_offline_session", bridge::main_window, cache_store_offline_session,
       {"userId", "email", "displayName", "snapshotJson", "expiresAt", "lastRefreshedAt", "createdAt"});
-  commands.add("cache_load_offline_session", desk::main_window, cache_load_offline_session, {"userId"});
-  commands.add("cache_delete_offline_session", desk::main_window, cache_delete_offline_session, {"userId"});
-  commands.add("cache_try_restore_local_session", desk::main_window, cache_try_restore_local_session);
-  commands.add("cache_try_restore_local_session_for_user", desk::main_window,
+  commands.add("cache_load_offline_session", bridge::main_window, cache_load_offline_session, {"userId"});
+  commands.add("cache_delete_offline_session", bridge::main_window, cache_delete_offline_session, {"userId"});
+  commands.add("cache_try_restore_local_session", bridge::main_window, cache_try_restore_local_session);
+  commands.add("cache_try_restore_local_session_for_user", bridge::main_window,
                cache_try_restore_local_session_for_user, {"userId"});
 
-  using enum desk::LogLine::When;
+  using enum bridge::LogLine::When;
   using enum Log::Level;
   for (auto command : {"cache_load_remembered_session", "cache_delete_remembered_session",
                        "cache_store_offline_session", "cache_load_offline_session",

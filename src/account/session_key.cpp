@@ -3,7 +3,7 @@
 #include "account/command_groups.h"
 #include "account/held_database.h"
 #include "account/key_manager.h"
-#include "account/registry.h"
+#include "account/store/registry.h"
 #include "base/encoding.h"
 #include "base/log.h"
 #include "crypto/data_key.h"
@@ -124,12 +124,12 @@ Task<Result<void>> sek_disable_auto_unlock(KeyManagerState& state, cache::Cache&
 
 }  // namespace
 
-void add_session_key_commands(desk::Commands& commands) {
-  commands.add("sek_store_session", desk::main_window, sek_store_session, {"userId"});
-  commands.add("sek_clear_session", desk::main_window, sek_clear_session, {"userId"});
-  commands.add("sek_disable_auto_unlock", desk::main_window, sek_disable_auto_unlock, {"userId"});
+void add_session_key_commands(bridge::Commands& commands) {
+  commands.add("sek_store_session", bridge::main_window, sek_store_session, {"userId"});
+  commands.add("sek_clear_session", bridge::main_window, sek_clear_session, {"userId"});
+  commands.add("sek_disable_auto_unlock", bridge::main_window, sek_disable_auto_unlock, {"userId"});
 
-  using enum desk::LogLine::When;
+  using enum bridge::LogLine::When;
   using enum Log::Level;
   commands.add_error_log(log, "[SEK Manager] {command}: {error}",
                          {"sek_store_session", "sek_clear_session", "sek_disable_auto_unlock"});

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "account/keychain.h"
+#include "account/store/keychain.h"
 #include "cache/cache.h"
 #include "record/record.h"
 

@@ -77,20 +77,20 @@ Task<Result<std::string>> km_sign_entry(KeyManagerState& state, std::string entr
 
 }  // namespace
 
-void add_signing_commands(desk::Commands& commands) {
-  commands.add("km_generate_signing_keypair", desk::main_window, km_generate_signing_keypair,
+void add_signing_commands(bridge::Commands& commands) {
+  commands.add("km_generate_signing_keypair", bridge::main_window, km_generate_signing_keypair,
                {"expectedUserId"});
-  commands.add("km_generate_x25519_keypair", desk::main_window, km_generate_x25519_keypair,
+  commands.add("km_generate_x25519_keypair", bridge::main_window, km_generate_x25519_keypair,
                {"expectedUserId"});
-  commands.add("km_set_signing_key", desk::main_window, km_set_signing_key,
+  commands.add("km_set_signing_key", bridge::main_window, km_set_signing_key,
                {"encryptedSigningKey", "signingKeyNonce", "signingPublicKey", "expectedUserId"});
-  commands.add("km_signed_key_list", desk::main_window, km_signed_key_list,
+  commands.add("km_signed_key_list", bridge::main_window, km_signed_key_list,
                {"userId", "encryptedX25519PrivateKey", "x25519PrivateKeyNonce"});
-  commands.add("km_sign_entry", desk::all_windows, km_sign_entry,
+  commands.add("km_sign_entry", bridge::all_windows, km_sign_entry,
                {"entryId", "userId", "cekVersion", "encryptedCek", "cekNonce", "encryptedPayload",
                 "payloadNonce", "payloadAad"});
 
-  using enum desk::LogLine::When;
+  using enum bridge::LogLine::When;
   using enum Log::Level;
   commands.add_error_log(log, "[KeyManager] {command}: Failed: {error}",
                          {"km_generate_signing_keypair", "km_generate_x25519_keypair", "km_set_signing_key",

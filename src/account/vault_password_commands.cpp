@@ -1,7 +1,7 @@
 #include "account/command_groups.h"
-#include "account/local_accounts.h"
 #include "account/local_vault.h"
 #include "account/session_key.h"
+#include "account/store/local_accounts.h"
 #include "base/log.h"
 #include "crypto/recovery.h"
 #include "crypto/recovery_words.h"
@@ -154,20 +154,21 @@ Task<Result<SecureString>> km_local_vault_new_recovery_key(KeyManagerState& stat
 
 }  // namespace
 
-void add_vault_password_commands(desk::Commands& commands) {
-  commands.add("km_local_vault_change_password", desk::main_window, km_local_vault_change_password,
+void add_vault_password_commands(bridge::Commands& commands) {
+  commands.add("km_local_vault_change_password", bridge::main_window, km_local_vault_change_password,
                {"input"});
-  commands.add("vault.check_password", desk::main_window, check_password, {"userId", "password"});
-  commands.add("km_local_vault_recover", desk::main_window, km_local_vault_recover, {"input"});
-  commands.add("km.find_unknown_recovery_word", desk::main_window, km_find_unknown_recovery_word, {"words"});
-  commands.add("km_local_vault_confirm_recovery", desk::main_window, km_local_vault_confirm_recovery,
+  commands.add("vault.check_password", bridge::main_window, check_password, {"userId", "password"});
+  commands.add("km_local_vault_recover", bridge::main_window, km_local_vault_recover, {"input"});
+  commands.add("km.find_unknown_recovery_word", bridge::main_window, km_find_unknown_recovery_word,
+               {"words"});
+  commands.add("km_local_vault_confirm_recovery", bridge::main_window, km_local_vault_confirm_recovery,
                {"userId"});
-  commands.add("vault.unsaved_recovery_key", desk::main_window, unsaved_recovery_key, {"userId"});
-  commands.add("vault.forget_recovery_key", desk::main_window, forget_recovery_key, {"userId"});
-  commands.add("km_local_vault_new_recovery_key", desk::main_window, km_local_vault_new_recovery_key,
+  commands.add("vault.unsaved_recovery_key", bridge::main_window, unsaved_recovery_key, {"userId"});
+  commands.add("vault.forget_recovery_key", bridge::main_window, forget_recovery_key, {"userId"});
+  commands.add("km_local_vault_new_recovery_key", bridge::main_window, km_local_vault_new_recovery_key,
                {"userId", "password"});
 
-  using enum desk::LogLine::When;
+  using enum bridge::LogLine::When;
   using enum Log::Level;
   for (auto command : {"km_local_vault_change_password", "km_local_vault_recover",
                        "km_local_vault_confirm_recovery", "km_local_vault_new_recovery_key"})

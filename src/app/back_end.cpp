@@ -9,9 +9,10 @@
 #include "account/pending_export_keys.h"
 #include "account/proxies/commands.h"
 #include "account/proxies/web_sockets.h"
+#include "account/server/commands.h"
 #include "account/server_address.h"
-#include "agents/tools/agents.h"
-#include "agents/tools/commands.h"
+#include "agents/agents.h"
+#include "agents/commands.h"
 #include "app/commands.h"
 #include "app/environment.h"
 #include "app/links.h"
@@ -58,7 +59,7 @@ namespace {
 
 /// Files of this computer that were dropped on the window from another program. The browser's own events
 /// don't have their paths.
-const desk::EventOf<std::vector<sessions::PagePath>> files_dropped("files-dropped");
+const bridge::EventOf<std::vector<sessions::PagePath>> files_dropped("files-dropped");
 
 account::Service service_of(std::string_view identifier) {
   if (auto environment = environment_of(identifier)) return {std::move(environment->apiUrl)};
@@ -141,7 +142,7 @@ struct BackEnd::States {
   }
 
   Surroundings surroundings;
-  desk::Events events;
+  bridge::Events events;
   workspace::Workspace workspace;
   desk::SpareWindow spare_window;
   workspace::Drags drags;
@@ -149,7 +150,7 @@ struct BackEnd::States {
   DeepLinks links;
   settings::StoreFiles files;
   account::Service service;
-  platform::HttpsClient https;
+  wire::web::HttpsClient https;
   account::Keychain keychain;
   account::CachedDeviceKeys device_keys;
   cache::Cache cache;
@@ -168,7 +169,7 @@ struct BackEnd::States {
   sessions::SessionLogRegistry session_logs;
   agents::AgentPort agent_port;
 
-  void share_with(desk::Commands& commands) {
+  void share_with(bridge::Commands& commands) {
     auto share = [&](auto&... each) { (commands.share(each), ...); };
     share(*surroundings.desk, events, workspace, spare_window, drags, windows, links, files, service, https,
           keychain, device_keys, cache, key_manager, key_manager.pending_export_keys(), key_transparency,
@@ -187,6 +188,7 @@ BackEnd::BackEnd(Surroundings surroundings) {
                    update::add_commands,
                    cache::add_commands,
                    account::add_commands,
+                   account::add_server_commands,
                    account::add_proxy_commands,
                    people::add_transparency_commands,
                    people::add_team_commands,
@@ -209,7 +211,7 @@ BackEnd::BackEnd(Surroundings surroundings) {
   states_->surroundings.desk->attach(
       loop_.executor(),
       {
-          .may_call = std::bind_front(&desk::Commands::may_call, &commands_),
+          .may_call = std::bind_front(&bridge::Commands::may_call, &commands_),
           .call = std::bind_front(&BackEnd::call, this),
           .close_requested = [this](auto& window) { states_->windows.close_requested(window); },
           .destroyed =
@@ -256,10 +258,10 @@ void BackEnd::started(std::vector<std::string> arguments) {
                     [this, arguments = std::move(arguments)] { states_->links.started(arguments); });
 }
 
-void BackEnd::call(desk::Caller caller, std::string name, SecureString arguments,
-                   std::function<void(desk::Answer)> answer) {
-  auto run = [](const desk::Commands& commands, rt::Cancel ending, desk::Caller caller, std::string name,
-                SecureString arguments, std::function<void(desk::Answer)> answer) -> Task<> {
+void BackEnd::call(bridge::Caller caller, std::string name, SecureString arguments,
+                   std::function<void(bridge::Answer)> answer) {
+  auto run = [](const bridge::Commands& commands, rt::Cancel ending, bridge::Caller caller, std::string name,
+                SecureString arguments, std::function<void(bridge::Answer)> answer) -> Task<> {
     auto payload = record::parse(arguments, record::wiped_storage());
     if (!payload) co_return answer(std::unexpected(payload.error()));
     auto result = co_await ending.run(commands.call(std::move(caller), std::move(name), std::move(*payload)));

@@ -6,16 +6,16 @@
 #include <thread>
 
 #include "app/environment.h"
-#include "desk/commands.h"
+#include "bridge/commands.h"
 #include "desk/desk.h"
 #include "platform/folders.h"
-#include "platform/https_options.h"
 #include "platform/notifications.h"
 #include "platform/secret_store.h"
 #include "platform/security_key_port.h"
 #include "rt/loop.h"
 #include "rt/race.h"
 #include "update/program.h"
+#include "wire/web/https_options.h"
 
 namespace vostel::app {
 
@@ -34,8 +34,8 @@ class BackEnd {
     std::shared_ptr<platform::SecretStore> secrets;
     std::shared_ptr<desk::Desk> desk;
     desk::WindowSpec main_window;
-    desk::Events::Deliver deliver;  ///< receives all events
-    platform::HttpsOptions https = {};
+    bridge::Events::Deliver deliver;  ///< receives all events
+    wire::web::HttpsOptions https = {};
     people::KnownLogs key_logs = service_logs();
     std::shared_ptr<platform::SecurityKeyPort> security_keys = platform::usb_security_keys();
     std::shared_ptr<platform::Notifications> notifications = platform::desktop_notifications();
@@ -52,12 +52,12 @@ class BackEnd {
 
   /// Queues a page's call and returns immediately. Calls begin in the order in which they were made. `answer`
   /// is called on the back end's thread, unless the back end ends first. May be called from any thread.
-  void call(desk::Caller caller, std::string name, SecureString arguments,
-            std::function<void(desk::Answer)> answer);
+  void call(bridge::Caller caller, std::string name, SecureString arguments,
+            std::function<void(bridge::Answer)> answer);
 
   /// Returns the commands for pages, and the windows that may call them.
-  std::map<std::string, desk::Windows> commands() const { return commands_.list(); }
-  std::map<std::string, desk::CommandShape> command_shapes() const { return commands_.shapes(); }
+  std::map<std::string, bridge::Windows> commands() const { return commands_.list(); }
+  std::map<std::string, bridge::CommandShape> command_shapes() const { return commands_.shapes(); }
 
  private:
   struct States;
@@ -66,7 +66,7 @@ class BackEnd {
   rt::Loop loop_;
   rt::Cancel ending_{loop_.executor()};
   std::unique_ptr<States> states_;
-  desk::Commands commands_;
+  bridge::Commands commands_;
   std::thread thread_;
 };
 

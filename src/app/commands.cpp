@@ -65,26 +65,26 @@ void restart(desk::Desk& desk) { desk.quit(restart_code); }
 /// Quits the program normally. The process ends with `code`, or 0.
 void exit(desk::Desk& desk, std::optional<uint8_t> code) { desk.quit(code.value_or(0)); }
 
-void write_log(desk::Caller caller, LogLevel level, std::string message) {
+void write_log(bridge::Caller caller, LogLevel level, std::string message) {
   constexpr Log log{"pages"};
   log.write(level, "[" + caller.window + "] " + message);
 }
 
 }  // namespace
 
-void add_commands(desk::Commands& commands) {
-  commands.add("generate_random_bytes", desk::all_windows, generate_random_bytes, {"length"});
-  commands.add("system_os_label", desk::all_windows, system_os_label);
-  commands.add("update_get_runtime_activity_snapshot", desk::all_windows,
+void add_commands(bridge::Commands& commands) {
+  commands.add("generate_random_bytes", bridge::all_windows, generate_random_bytes, {"length"});
+  commands.add("system_os_label", bridge::all_windows, system_os_label);
+  commands.add("update_get_runtime_activity_snapshot", bridge::all_windows,
                update_get_runtime_activity_snapshot);
-  commands.add("app.version", desk::all_windows, version);
-  commands.add("app.name", desk::all_windows, +[] { return std::string("vostel"); });
-  commands.add("app.supports_multiple_windows", desk::all_windows, +[] { return true; });
-  commands.add("process.restart", desk::main_window, restart);
-  commands.add("process.exit", desk::main_window, exit, {"code"});
-  commands.add("log.log", desk::all_windows, write_log, {"level", "message"});
+  commands.add("app.version", bridge::all_windows, version);
+  commands.add("app.name", bridge::all_windows, +[] { return std::string("vostel"); });
+  commands.add("app.supports_multiple_windows", bridge::all_windows, +[] { return true; });
+  commands.add("process.restart", bridge::main_window, restart);
+  commands.add("process.exit", bridge::main_window, exit, {"code"});
+  commands.add("log.log", bridge::all_windows, write_log, {"level", "message"});
   // Desktops let every program show notifications.
-  commands.add("notification.is_permission_granted", desk::all_windows, +[] { return true; });
+  commands.add("notification.is_permission_granted", bridge::all_windows, +[] { return true; });
 }
 
 }  // namespace vostel::app

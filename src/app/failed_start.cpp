@@ -2,7 +2,7 @@
 
 #include <iostream>
 
-#include "desk/gtk_desk.h"
+#include "desk/gtk/gtk_desk.h"
 
 namespace vostel::app {
 

@@ -2,7 +2,7 @@
 
 #include <thread>
 
-#include "desk/gtk_desk.h"
+#include "desk/gtk/gtk_desk.h"
 #include "rt/threads.h"
 #include "update/crash_guard.h"
 
@@ -45,7 +45,7 @@ void tell_while(const std::string& text, const std::function<void()>& work) {
 
 }  // namespace
 
-bool take_former_release(const update::Program& program, platform::HttpsOptions https) {
+bool take_former_release(const update::Program& program, wire::web::HttpsOptions https) {
   auto plan = update::crash_guard_check(program);
   if (!plan) return false;
   bool taken = false;
@@ -53,7 +53,7 @@ bool take_former_release(const update::Program& program, platform::HttpsOptions 
       fmt::format("vostel {} failed to start. Going back to version {}…", plan->fromVersion, plan->toVersion),
       [&] {
         taken = rt::run([&]() -> Task<bool> {
-          platform::HttpsClient client(std::move(https));
+          wire::web::HttpsClient client(std::move(https));
           co_return co_await update::crash_guard_rollback(program, client, std::move(*plan));
         }());
       });

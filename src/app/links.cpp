@@ -5,7 +5,7 @@
 namespace vostel::app {
 
 namespace {
-const desk::EventOf<std::vector<std::string>> new_url("deep-link://new-url");
+const bridge::EventOf<std::vector<std::string>> new_url("deep-link://new-url");
 }
 
 void DeepLinks::started(const std::vector<std::string>& arguments) {
@@ -23,8 +23,8 @@ std::optional<std::vector<std::string>> get_current(DeepLinks& links) {
 }
 }  // namespace
 
-void add_link_commands(desk::Commands& commands) {
-  commands.add("deep-link.get_current", desk::all_windows, get_current);
+void add_link_commands(bridge::Commands& commands) {
+  commands.add("deep-link.get_current", bridge::all_windows, get_current);
 }
 
 }  // namespace vostel::app

@@ -4,15 +4,15 @@
 #include <string>
 #include <vector>
 
-#include "desk/commands.h"
-#include "desk/events.h"
+#include "bridge/commands.h"
+#include "bridge/events.h"
 
 namespace vostel::app {
 
 /// The last link with which the program was started, for the page to open.
 class DeepLinks {
  public:
-  DeepLinks(const desk::Events& events, std::vector<std::string> schemes)
+  DeepLinks(const bridge::Events& events, std::vector<std::string> schemes)
       : events_(events), schemes_(std::move(schemes)) {}
 
   /// Takes the arguments of a start. Ignores them unless there is exactly one, which must be a link with one
@@ -22,11 +22,11 @@ class DeepLinks {
   const std::optional<std::string>& current() const { return current_; }
 
  private:
-  const desk::Events& events_;
+  const bridge::Events& events_;
   std::vector<std::string> schemes_;
   std::optional<std::string> current_;
 };
 
-void add_link_commands(desk::Commands& commands);
+void add_link_commands(bridge::Commands& commands);
 
 }  // namespace vostel::app

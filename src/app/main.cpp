@@ -12,8 +12,8 @@
 #include "app/log_file.h"
 #include "app/restart.h"
 #include "desk/core_dumps.h"
-#include "desk/engine_environment.h"
-#include "desk/gtk_desk.h"
+#include "desk/gtk/engine_environment.h"
+#include "desk/gtk/gtk_desk.h"
 #include "front/assets.h"
 #include "platform/deep_links.h"
 #include "platform/single_instance.h"
@@ -120,7 +120,7 @@ int show(const Start& start, const update::Program& program,
       .secrets = platform::open_secret_store(folders.local_data / "secrets"),
       .desk = windows,
       .main_window = context.main_window,
-      .deliver = [&](desk::Event event) { windows->deliver(std::move(event)); },
+      .deliver = [&](bridge::Event event) { windows->deliver(std::move(event)); },
   });
   started_again.set_value([&](auto later) {
     windows->started_again(std::move(later.startup_id));

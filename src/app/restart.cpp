@@ -12,7 +12,7 @@
 #include <thread>
 
 #include "desk/core_dumps.h"
-#include "desk/engine_environment.h"
+#include "desk/gtk/engine_environment.h"
 
 namespace vostel::app {
 namespace {

@@ -55,12 +55,12 @@ Task<CacheResult<std::vector<SqlResult>>> cache_execute_sql_batch(Cache& cache,
 
 }  // namespace
 
-void add_commands(desk::Commands& commands) {
-  commands.add("cache_init", desk::all_windows, cache_init, {"userId"});
-  commands.add("cache_init_device", desk::all_windows, cache_init_device);
-  commands.add("cache_is_initialized", desk::all_windows, cache_is_initialized);
-  commands.add("cache_execute_sql", desk::all_windows, cache_execute_sql, {"sql", "params", "method"});
-  commands.add("cache_execute_sql_batch", desk::all_windows, cache_execute_sql_batch, {"statements"});
+void add_commands(bridge::Commands& commands) {
+  commands.add("cache_init", bridge::all_windows, cache_init, {"userId"});
+  commands.add("cache_init_device", bridge::all_windows, cache_init_device);
+  commands.add("cache_is_initialized", bridge::all_windows, cache_is_initialized);
+  commands.add("cache_execute_sql", bridge::all_windows, cache_execute_sql, {"sql", "params", "method"});
+  commands.add("cache_execute_sql_batch", bridge::all_windows, cache_execute_sql_batch, {"statements"});
 
   commands.add_error_log(log, "[CacheCommands] {command}: {error}", {"cache_init", "cache_init_device"});
 }

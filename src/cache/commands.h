@@ -1,10 +1,10 @@
 #pragma once
 
-#include "desk/commands.h"
+#include "bridge/commands.h"
 
 namespace vostel::cache {
 
 /// Needs the shared state Cache.
-void add_commands(desk::Commands& commands);
+void add_commands(bridge::Commands& commands);
 
 }  // namespace vostel::cache

@@ -11,8 +11,7 @@ namespace {
 constexpr Log log{"vostel_lib::kt::state"};
 constexpr Log floor_log{"vostel_lib::crypto::dek_floor"};
 
-constexpr std::string_view transparency_failure = "key transparency state",
-                           chain_failure = "Team key chain state", floor_failure = "DEK floor";
+constexpr std::string_view transparency_failure = "key transparency state", floor_failure = "DEK floor";
 
 constexpr std::string_view upsert =
     "INSERT INTO cache_metadata (key, value) VALUES (?1, ?2)\n"
@@ -107,11 +106,6 @@ bool raises(std::string_view other, std::string_view stored) {
       .value_or(compare(static_cast<VersionPin*>(nullptr)).value_or(false));
 }
 
-std::string kt_promise_key(std::string_view account, std::string_view person,
-                           const std::array<uint8_t, 32>& digest) {
-  return fmt::format("kt_promise:{}:{}:{}", account, person, to_hex(digest));
-}
-
 CacheResult<std::optional<int64_t>> read_dek_floor(Database& db, std::string_view user_id) {
   auto text = TRY(db.first<std::string>(floor_failure, "SELECT value FROM cache_metadata WHERE key = ?1",
                                         fmt::format("dek_floor:{}", user_id)));
@@ -135,20 +129,6 @@ Result<void> check_dek_floor(std::optional<int64_t> floor, int32_t offered) {
       fmt::format("The server offered vault key v{}, but this device already uses v{}. An older vault "
                   "key is not opened again.",
                   offered, *floor));
-}
-
-CacheResult<void> store_directory_fill_approval(Database& db, std::string_view user_id,
-                                                std::string_view team_id) {
-  TRY(db.run(chain_failure, upsert, fmt::format("team_directory_fill_approved:{}:{}", user_id, team_id),
-             "1"));
-  return {};
-}
-
-CacheResult<void> delete_team_chain_pin(Database& db, std::string_view user_id, std::string_view team_id) {
-  for (auto family : {"team_chain_pin", "team_chain"})
-    TRY(db.run(chain_failure, "DELETE FROM cache_metadata WHERE key = ?1",
-               fmt::format("{}:{}:{}", family, user_id, team_id)));
-  return {};
 }
 
 }  // namespace vostel::cache

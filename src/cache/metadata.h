@@ -50,21 +50,10 @@ CacheResult<bool> raise_metadata(Database& db, std::string_view key, const std::
 /// The same comparison for two stored texts of any kind: true if both are such values and `other` is higher.
 bool raises(std::string_view other, std::string_view stored);
 
-/// The key for a promise of the key-transparency log. The part before the digest selects the promises of one
-/// account.
-std::string kt_promise_key(std::string_view account, std::string_view person,
-                           const std::array<uint8_t, 32>& digest);
-
 /// The highest version of the account's data key that this device has used. Older ones are no longer
 /// accepted. An unreadable value counts as none.
 CacheResult<std::optional<int64_t>> read_dek_floor(Database& db, std::string_view user_id);
 CacheResult<void> raise_dek_floor(Database& db, std::string_view user_id, int32_t version);
 Result<void> check_dek_floor(std::optional<int64_t> floor, int32_t offered);
-
-/// Records that the user has allowed this team's directory to be filled in.
-CacheResult<void> store_directory_fill_approval(Database& db, std::string_view user_id,
-                                                std::string_view team_id);
-/// Deletes the record of the team's key chain.
-CacheResult<void> delete_team_chain_pin(Database& db, std::string_view user_id, std::string_view team_id);
 
 }  // namespace vostel::cache

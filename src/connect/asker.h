@@ -1,8 +1,8 @@
 #pragma once
 
 #include "base/random.h"
+#include "bridge/events.h"
 #include "connect/known_hosts.h"
-#include "desk/events.h"
 #include "rt/race.h"
 #include "vault/host_manager.h"
 #include "wire/keys/public_key.h"
@@ -62,8 +62,8 @@ class Asker {
 
   /// Receives events when a sign-in takes longer or requires a touch.
   struct Listener {
-    const desk::Events* events = nullptr;  ///< null if no page shows them
-    std::string session_id = new_id();     ///< named in the events
+    const bridge::Events* events = nullptr;  ///< null if no page shows them
+    std::string session_id = new_id();       ///< named in the events
   };
   virtual Listener listener(const HostKeyTarget&) const { return {}; }
 

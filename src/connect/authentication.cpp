@@ -35,9 +35,9 @@ struct TouchComplete {
 };
 BOOST_DESCRIBE_STRUCT(TouchComplete, (), (sessionId, success, error))
 
-const desk::EventOf<KeyEvent> decrypt_start("ssh-key-decrypt-start"),
+const bridge::EventOf<KeyEvent> decrypt_start("ssh-key-decrypt-start"),
     decrypt_complete("ssh-key-decrypt-complete");
-const desk::EventOf<TouchComplete> touch_completed("fido2-touch-complete"),
+const bridge::EventOf<TouchComplete> touch_completed("fido2-touch-complete"),
     touch_complete_of("fido2-touch-complete-");
 
 std::string describe_methods(const std::vector<std::string>& methods) {
@@ -329,7 +329,7 @@ class SignIn {
     if (!credential_.security_key) context_.lacks(SecretKind::password, {});
   }
 
-  void emit(const desk::EventOf<KeyEvent>& event) const {
+  void emit(const bridge::EventOf<KeyEvent>& event) const {
     if (!context_.listener.events) return;
     log.info("[SSH Auth] Emitting {} event for session: {}", event.name(), context_.listener.session_id);
     context_.listener.events->emit(event(), KeyEvent{context_.listener.session_id});

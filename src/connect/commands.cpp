@@ -4,7 +4,7 @@
 
 namespace vostel::connect {
 
-void add_commands(desk::Commands& commands) {
+void add_commands(bridge::Commands& commands) {
   add_connection_commands(commands);
   add_fido2_commands(commands);
 }

@@ -1,12 +1,12 @@
 #pragma once
 
-#include "desk/commands.h"
+#include "bridge/commands.h"
 
 namespace vostel::connect {
 
-void add_commands(desk::Commands& commands);
+void add_commands(bridge::Commands& commands);
 
 /// The commands for answering questions, cancelling attempts, and host keys.
-void add_connection_commands(desk::Commands& commands);
+void add_connection_commands(bridge::Commands& commands);
 
 }  // namespace vostel::connect

@@ -40,11 +40,11 @@ Task<Result<std::vector<std::string>>> host_forget_host_key(vault::HostManagerSt
 
 }  // namespace
 
-void add_connection_commands(desk::Commands& commands) {
-  commands.add("host_forget_host_key", desk::all_windows, host_forget_host_key, {"hostname", "port"});
-  commands.add("ssh_confirm_fingerprint", desk::all_windows, ssh_confirm_fingerprint,
+void add_connection_commands(bridge::Commands& commands) {
+  commands.add("host_forget_host_key", bridge::all_windows, host_forget_host_key, {"hostname", "port"});
+  commands.add("ssh_confirm_fingerprint", bridge::all_windows, ssh_confirm_fingerprint,
                {"connectionId", "accept", "hostId", "questionId"});
-  commands.add("ssh_cancel_connection", desk::all_windows, ssh_cancel_connection, {"connectionId"});
+  commands.add("ssh_cancel_connection", bridge::all_windows, ssh_cancel_connection, {"connectionId"});
 }
 
 }  // namespace vostel::connect

@@ -22,7 +22,7 @@ class PageAsker;
 class ConnectionManager {
  public:
   struct States {
-    const desk::Events& events;
+    const bridge::Events& events;
     settings::Settings settings;
     vault::HostManagerState& hosts;
     KnownHostsStore& known_hosts;

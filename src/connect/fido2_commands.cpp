@@ -151,12 +151,12 @@ Task<Result<Fido2Key>> fido2_generate_key(HidWorker& worker, SecurityKeyPrompts&
 
 }  // namespace
 
-void add_fido2_commands(desk::Commands& commands) {
-  commands.add("fido2_list_devices", desk::main_window, fido2_list_devices);
-  commands.add("fido2_check_pin_required", desk::main_window, fido2_check_pin_required, {"devicePath"});
-  commands.add("fido2_verify_pin", desk::main_window, fido2_verify_pin, {"devicePath", "pin"});
-  commands.add("fido2_answer_pin_prompt", desk::all_windows, fido2_answer_pin_prompt, {"promptId", "pin"});
-  commands.add("fido2_generate_key", desk::main_window, fido2_generate_key, {"options"});
+void add_fido2_commands(bridge::Commands& commands) {
+  commands.add("fido2_list_devices", bridge::main_window, fido2_list_devices);
+  commands.add("fido2_check_pin_required", bridge::main_window, fido2_check_pin_required, {"devicePath"});
+  commands.add("fido2_verify_pin", bridge::main_window, fido2_verify_pin, {"devicePath", "pin"});
+  commands.add("fido2_answer_pin_prompt", bridge::all_windows, fido2_answer_pin_prompt, {"promptId", "pin"});
+  commands.add("fido2_generate_key", bridge::main_window, fido2_generate_key, {"options"});
 }
 
 }  // namespace vostel::connect

@@ -1,10 +1,10 @@
 #pragma once
 
-#include "desk/commands.h"
+#include "bridge/commands.h"
 
 namespace vostel::connect {
 
 /// The commands for security keys. They require platform::HidWorker and SecurityKeyPrompts.
-void add_fido2_commands(desk::Commands& commands);
+void add_fido2_commands(bridge::Commands& commands);
 
 }  // namespace vostel::connect

@@ -48,9 +48,9 @@ struct FingerprintUpdated {
 };
 BOOST_DESCRIBE_STRUCT(FingerprintUpdated, (), (hostId, fingerprint, hostKeyType))
 
-const desk::EventOf<HostKeyQuestion> host_key_question("ssh-fingerprint-mismatch-");
-const desk::EventOf<FingerprintSaved> fingerprint_saved("ssh-fingerprint-saved-");
-const desk::EventOf<FingerprintUpdated> fingerprint_updated("ssh-fingerprint-updated-");
+const bridge::EventOf<HostKeyQuestion> host_key_question("ssh-fingerprint-mismatch-");
+const bridge::EventOf<FingerprintSaved> fingerprint_saved("ssh-fingerprint-saved-");
+const bridge::EventOf<FingerprintUpdated> fingerprint_updated("ssh-fingerprint-updated-");
 
 /// How a question ends badly, for the user and for the log. {} is the number of seconds that it waited.
 struct Refusals {
@@ -221,7 +221,7 @@ class PageAsker::Check {
   Task<Result<void>> ask(HostKeyQuestion question, Refusals refusals) {
     auto limit = asker_.manager_.answer_limit_;
     log.info("[SSH] Waiting for fingerprint confirmation from user ({}s timeout)...", limit.count());
-    desk::Events::Standing standing;
+    bridge::Events::Standing standing;
     auto answer = co_await asker_.ask(target_.host_id, [&](const std::string& id) {
       question.questionId = id;
       standing = states_.events.emit_standing(host_key_question(asker_.id()), question);

@@ -23,8 +23,8 @@ struct SecretWanted : WantedSecret {
 };
 BOOST_DESCRIBE_STRUCT(SecretWanted, (WantedSecret), (connectionId))
 
-const desk::EventOf<JumpProgress> jump_progress("ssh-jump-progress");
-const desk::EventOf<SecretWanted> secret_wanted("ssh-secret-wanted");
+const bridge::EventOf<JumpProgress> jump_progress("ssh-jump-progress");
+const bridge::EventOf<SecretWanted> secret_wanted("ssh-secret-wanted");
 
 }  // namespace
 

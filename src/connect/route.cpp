@@ -20,7 +20,7 @@ struct KeyFound {
 BOOST_DESCRIBE_STRUCT(KeyFound, (), (hostId, keyId))
 
 /// A host with several keys has accepted one that isn't the first.
-const desk::EventOf<KeyFound> key_found("ssh-key-found-");
+const bridge::EventOf<KeyFound> key_found("ssh-key-found-");
 
 /// Disconnects from all servers of a route that was given up. `text` is the reason for the last server, if it
 /// was reached.

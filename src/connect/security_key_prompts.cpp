@@ -24,9 +24,9 @@ struct PinRequired {
 };
 BOOST_DESCRIBE_STRUCT(PinRequired, (), (promptId, sessionId, deviceName, attemptsRemaining))
 
-const desk::EventOf<TouchRequired> touch_required("fido2-touch-required"),
+const bridge::EventOf<TouchRequired> touch_required("fido2-touch-required"),
     touch_required_of("fido2-touch-required-");
-const desk::EventOf<PinRequired> pin_required("fido2-pin-required");
+const bridge::EventOf<PinRequired> pin_required("fido2-pin-required");
 
 /// The vault's entries come from several programs, which don't agree on the form.
 std::optional<Bytes> read_handle(std::string_view text) {

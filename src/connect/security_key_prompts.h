@@ -2,8 +2,8 @@
 
 #include <map>
 
+#include "bridge/events.h"
 #include "connect/security_key.h"
-#include "desk/events.h"
 #include "platform/hid_worker.h"
 
 namespace vostel::connect {
@@ -16,7 +16,7 @@ class SecurityKeyPrompts {
   template <class T>
   using Outcome = std::expected<T, platform::Fido2Error>;
 
-  SecurityKeyPrompts(const desk::Events& events, platform::HidWorker& worker, const rt::Executor& executor)
+  SecurityKeyPrompts(const bridge::Events& events, platform::HidWorker& worker, const rt::Executor& executor)
       : events_(events), worker_(worker), executor_(executor) {}
 
   /// Tells the pages that the device waits for a touch.
@@ -42,7 +42,7 @@ class SecurityKeyPrompts {
   Task<Outcome<Pin>> ask_pin(std::string session_id, Device device);
   Task<Pin> ask_once(std::string session_id, std::string device_name, std::optional<uint8_t> attempts_left);
 
-  const desk::Events& events_;
+  const bridge::Events& events_;
   platform::HidWorker& worker_;
   rt::Executor executor_;
   std::map<std::string, Question*> questions_;  ///< by id, owned by the waiting tasks

@@ -12,11 +12,13 @@
 #include <vector>
 
 #include "base/secret.h"
-#include "desk/commands.h"
-#include "desk/events.h"
+#include "bridge/commands.h"
+#include "bridge/events.h"
 #include "rt/task.h"
 
 namespace vostel::desk {
+
+using bridge::Answer, bridge::Caller, bridge::Event;
 
 /// All lengths are logical pixels; points on the screen are relative to its top left corner.
 struct Point {

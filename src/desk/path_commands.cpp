@@ -74,7 +74,8 @@ std::string resolve_directory(Directory directory, std::optional<std::string> pa
 
 }  // namespace
 
-void add_path_commands(Commands& commands) {
+void add_path_commands(bridge::Commands& commands) {
+  using bridge::all_windows;
   commands.add("path.basename", all_windows, basename, {"path", "extension"});
   commands.add("path.dirname", all_windows, dirname, {"path"});
   commands.add("path.extname", all_windows, extname, {"path"});

@@ -85,11 +85,11 @@ Task<double> scale_factor(Desk& desk, Caller caller) {
 void listen(Desk& desk, Caller caller, std::string event) { desk.listen(caller.window, event); }
 void unlisten(Desk& desk, Caller caller, std::string event) { desk.listen(caller.window, event, false); }
 
-void emit(const Events& events, std::string event, std::optional<json::value> payload) {
+void emit(const bridge::Events& events, std::string event, std::optional<json::value> payload) {
   events.pass_on({}, std::move(event), payload.value_or(nullptr));
 }
 /// Sends an event to the page of the window with this label, which receives it like an event of the back end.
-void emit_to(const Events& events, std::string target, std::string event,
+void emit_to(const bridge::Events& events, std::string target, std::string event,
              std::optional<json::value> payload) {
   events.pass_on(std::move(target), std::move(event), payload.value_or(nullptr));
 }
@@ -189,7 +189,8 @@ bool may_open(std::string_view url) {
   return std::ranges::any_of(allowed, [&](auto prefix) { return url.starts_with(prefix); });
 }
 
-void add_window_commands(Commands& commands) {
+void add_window_commands(bridge::Commands& commands) {
+  using bridge::all_windows, bridge::main_window;
   commands.add("window.show", all_windows, tell_own_window<window::Show>);
   commands.add("window.hide", all_windows, tell_own_window<window::Hide>);
   commands.add("window.set_focus", all_windows, tell_own_window<window::Focus>);

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "desk/commands.h"
+#include "bridge/commands.h"
 #include "desk/desk.h"
 
 namespace vostel::desk {
@@ -10,6 +10,6 @@ bool may_open(std::string_view url);
 
 /// The operations of the window system that pages call: "window.minimize", "clipboard-manager.read_text", …
 /// They require the shared state Desk.
-void add_window_commands(Commands& commands);
+void add_window_commands(bridge::Commands& commands);
 
 }  // namespace vostel::desk

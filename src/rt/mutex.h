@@ -38,7 +38,10 @@ class Mutex {
 
   Signal changed_;
   uint64_t next_ticket_ = 0;
-  struct Waiter { uint64_t ticket; Signal* turn; };
+  struct Waiter {
+    uint64_t ticket;
+    Signal* turn;
+  };
   void wake_next();
   std::deque<Waiter> queue_;  ///< the holder is at the front
 };

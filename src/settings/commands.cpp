@@ -81,22 +81,22 @@ StoreFiles::StoreFiles(const fs::path& folder, const rt::Executor& executor) {
     by_name.try_emplace(name, folder / name, executor);
 }
 
-void add_commands(desk::Commands& commands) {
-  commands.add("store.get", desk::all_windows, store_get, {"file", "key"});
-  commands.add("store.set", desk::all_windows, store_set, {"file", "values"});
-  commands.add("store.get_store", desk::all_windows, store_get_store, {"file"});
-  commands.add("store.has", desk::all_windows, store_has, {"file", "key"});
-  commands.add("store.entries", desk::all_windows, store_entries, {"file"});
-  commands.add("store.keys", desk::all_windows, store_keys, {"file"});
-  commands.add("store.values", desk::all_windows, store_values, {"file"});
-  commands.add("store.length", desk::all_windows, store_length, {"file"});
-  commands.add("store.delete", desk::all_windows, store_delete, {"file", "key"});
-  commands.add("store.clear", desk::all_windows, store_clear, {"file"});
-  commands.add("store.reset", desk::all_windows, store_clear, {"file"});  // there are no default members
-  commands.add("store.reload", desk::all_windows, store_reload, {"file"});
-  commands.add("store.save", desk::all_windows, store_save, {"file"});
+void add_commands(bridge::Commands& commands) {
+  commands.add("store.get", bridge::all_windows, store_get, {"file", "key"});
+  commands.add("store.set", bridge::all_windows, store_set, {"file", "values"});
+  commands.add("store.get_store", bridge::all_windows, store_get_store, {"file"});
+  commands.add("store.has", bridge::all_windows, store_has, {"file", "key"});
+  commands.add("store.entries", bridge::all_windows, store_entries, {"file"});
+  commands.add("store.keys", bridge::all_windows, store_keys, {"file"});
+  commands.add("store.values", bridge::all_windows, store_values, {"file"});
+  commands.add("store.length", bridge::all_windows, store_length, {"file"});
+  commands.add("store.delete", bridge::all_windows, store_delete, {"file", "key"});
+  commands.add("store.clear", bridge::all_windows, store_clear, {"file"});
+  commands.add("store.reset", bridge::all_windows, store_clear, {"file"});  // there are no default members
+  commands.add("store.reload", bridge::all_windows, store_reload, {"file"});
+  commands.add("store.save", bridge::all_windows, store_save, {"file"});
 
-  commands.add_log(Log{"vostel_lib"}, {{"store.set", desk::LogLine::fails, Log::Level::error,
+  commands.add_log(Log{"vostel_lib"}, {{"store.set", bridge::LogLine::fails, Log::Level::error,
                                         "[Setup] Store {file} not saved: {error}"}});
 }
 

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "desk/commands.h"
+#include "bridge/commands.h"
 #include "settings/store_file.h"
 
 namespace vostel::settings {
@@ -13,6 +13,6 @@ struct StoreFiles {
   StoreFile& settings() { return by_name.at("settings.local.json"); }
 };
 
-void add_commands(desk::Commands& commands);
+void add_commands(bridge::Commands& commands);
 
 }  // namespace vostel::settings

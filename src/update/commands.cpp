@@ -42,7 +42,7 @@ namespace {
 
 constexpr Log log{"vostel_lib::update::commands"};
 
-Task<Result<Release>> check_update_endpoint(const Program& program, platform::HttpsClient& https,
+Task<Result<Release>> check_update_endpoint(const Program& program, wire::web::HttpsClient& https,
                                             std::string endpoint, std::string version) {
   auto url = CO_TRY(pin_update_endpoint(program, endpoint, version));
   auto release = co_await find_release(https, std::move(url), std::move(version));
@@ -83,7 +83,7 @@ Result<DownloadedUpdateArtifact> store(const Program& program, ByteView file, co
 }
 
 Task<Result<DownloadedUpdateArtifact>> update_download_artifact(const Program& program,
-                                                                platform::HttpsClient& https,
+                                                                wire::web::HttpsClient& https,
                                                                 DownloadUpdatePayload payload) {
   CO_TRY(require_updates(program));
   CO_TRY(co_await rt::run_blocking([&program, payload] {
@@ -103,7 +103,7 @@ Task<Result<DownloadedUpdateArtifact>> update_download_artifact(const Program& p
 
 /// Replaces the program's file with the release. The running program isn't affected.
 Task<Result<InstalledUpdateVersions>> update_install_downloaded(const Program& program,
-                                                                platform::HttpsClient& https,
+                                                                wire::web::HttpsClient& https,
                                                                 DownloadedInstallUpdatePayload payload) {
   CO_TRY(require_updates(program));
   auto file = CO_TRY(co_await rt::run_blocking([&program, payload] -> Result<Bytes> {
@@ -160,15 +160,15 @@ Task<> update_report_frontend_ready(RunConfirmation& run) {
 
 }  // namespace
 
-void add_commands(desk::Commands& commands) {
-  commands.add("update_download_artifact", desk::main_window, update_download_artifact, {"payload"});
-  commands.add("update_install_downloaded", desk::main_window, update_install_downloaded, {"payload"});
-  commands.add("update_verify_manifest_signature", desk::main_window, update_verify_manifest_signature,
+void add_commands(bridge::Commands& commands) {
+  commands.add("update_download_artifact", bridge::main_window, update_download_artifact, {"payload"});
+  commands.add("update_install_downloaded", bridge::main_window, update_install_downloaded, {"payload"});
+  commands.add("update_verify_manifest_signature", bridge::main_window, update_verify_manifest_signature,
                {"message", "signature", "keyId"});
-  commands.add("update_prune_downloaded_artifacts", desk::all_windows, update_prune_downloaded_artifacts,
+  commands.add("update_prune_downloaded_artifacts", bridge::all_windows, update_prune_downloaded_artifacts,
                {"keep"});
-  commands.add("update.is_supported", desk::all_windows, is_supported);
-  commands.add("update_report_frontend_ready", desk::all_windows, update_report_frontend_ready);
+  commands.add("update.is_supported", bridge::all_windows, is_supported);
+  commands.add("update_report_frontend_ready", bridge::all_windows, update_report_frontend_ready);
 
   commands.add_error_log(log, "[Update] {command}: {error}",
                          {"update_download_artifact", "update_install_downloaded",

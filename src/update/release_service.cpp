@@ -4,13 +4,13 @@
 #include <boost/url/parse.hpp>
 #include <boost/url/rfc/unreserved_chars.hpp>
 
-#include "platform/web_address.h"
+#include "wire/web/web_address.h"
 
 namespace vostel::update {
 namespace {
 
-using platform::HttpError;
-using platform::HttpResponse;
+using wire::web::HttpError;
+using wire::web::HttpResponse;
 
 constexpr size_t largest_announcement = 1 << 20;
 constexpr int most_redirects = 5;
@@ -26,12 +26,12 @@ std::string read_reference(std::string_view from, std::string_view location) {
 }
 
 /// Follows redirects: services often store large files on another server.
-Task<Result<HttpResponse, HttpError>> get(platform::HttpsClient& https, std::string url, std::string type,
+Task<Result<HttpResponse, HttpError>> get(wire::web::HttpsClient& https, std::string url, std::string type,
                                           size_t largest_answer) {
   for (int redirects = 0;; ++redirects) {
     auto response = CO_TRY(
         co_await https.send({.url = url, .headers = {{"Accept", type}}, .largest_answer = largest_answer}));
-    auto& location = response.headers[platform::http::field::location];
+    auto& location = response.headers[wire::web::http::field::location];
     if (response.status / 100 != 3 || location.empty() || redirects == most_redirects)
       co_return std::move(response);
     url = read_reference(url, location);
@@ -61,9 +61,9 @@ std::string release_check_url(const Publisher& publisher) {
 
 Result<std::string> pin_update_endpoint(const Program& program, std::string_view endpoint,
                                         std::string_view version) {
-  auto asked = platform::read_web_address(endpoint);
+  auto asked = wire::web::read_web_address(endpoint);
   if (!asked) return fail("Failed to parse updater endpoint URL: " + asked.error().text);
-  auto ours = platform::read_web_address(release_check_url(program.publisher));
+  auto ours = wire::web::read_web_address(release_check_url(program.publisher));
   if (!ours) return fail("Invalid release API URL: " + ours.error().text);
   // Without its query it must be exactly the same text: no user name, no fragment, no other notation.
   auto place = *asked;
@@ -78,7 +78,7 @@ Result<std::string> pin_update_endpoint(const Program& program, std::string_view
   return filled(std::string(asked->buffer()), program);
 }
 
-Task<Result<std::optional<Release>, HttpError>> find_release(platform::HttpsClient& https, std::string url,
+Task<Result<std::optional<Release>, HttpError>> find_release(wire::web::HttpsClient& https, std::string url,
                                                              std::string version) {
   auto response = CO_TRY(co_await get(https, std::move(url), "application/json", largest_announcement));
   if (response.status == 204) co_return std::nullopt;
@@ -90,7 +90,7 @@ Task<Result<std::optional<Release>, HttpError>> find_release(platform::HttpsClie
   co_return std::move(*release);
 }
 
-Task<Result<Bytes, HttpError>> download_release(platform::HttpsClient& https, Release release,
+Task<Result<Bytes, HttpError>> download_release(wire::web::HttpsClient& https, Release release,
                                                 size_t largest) {
   auto response = CO_TRY(co_await get(https, std::move(release.url), "application/octet-stream", largest));
   if (response.status / 100 != 2)

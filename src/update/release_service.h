@@ -2,9 +2,9 @@
 
 #include <boost/url/url.hpp>
 
-#include "platform/https_client.h"
 #include "record/record.h"
 #include "update/program.h"
+#include "wire/web/https_client.h"
 
 /// Requests to the service that publishes the program's releases.
 namespace vostel::update {
@@ -28,13 +28,13 @@ Result<std::string> pin_update_endpoint(const Program& program, std::string_view
                                         std::string_view version);
 
 /// Asks for the release of exactly this version; returns nothing if the service has none.
-Task<Result<std::optional<Release>, platform::HttpError>> find_release(platform::HttpsClient& https,
-                                                                       std::string url, std::string version);
+Task<Result<std::optional<Release>, wire::web::HttpError>> find_release(wire::web::HttpsClient& https,
+                                                                        std::string url, std::string version);
 
 inline constexpr size_t largest_release = 512 << 20;
 
 /// Downloads the release's file. Only its size is checked.
-Task<Result<Bytes, platform::HttpError>> download_release(platform::HttpsClient& https, Release release,
-                                                          size_t largest = largest_release);
+Task<Result<Bytes, wire::web::HttpError>> download_release(wire::web::HttpsClient& https, Release release,
+                                                           size_t largest = largest_release);
 
 }  // namespace vostel::update

@@ -38,7 +38,7 @@ constexpr Log log{"vostel_lib::update::crash_guard"};
 constexpr auto report_limit = 5s, request_limit = 180s;
 constexpr size_t most_history = 3;
 
-Task<> report(platform::HttpsClient& https, const Program& program, const RollbackPlan& plan,
+Task<> report(wire::web::HttpsClient& https, const Program& program, const RollbackPlan& plan,
               std::string event, std::optional<std::string> error_code, int64_t occurred_at) {
   if (!plan.report || !plan.diagnosticsId) co_return;
   CrashGuardEvent body{.channel = plan.channel,
@@ -50,7 +50,7 @@ Task<> report(platform::HttpsClient& https, const Program& program, const Rollba
                        .ring = plan.ring,
                        .toVersion = plan.toVersion};
   auto answer =
-      co_await rt::within(report_limit, https.send({.method = platform::http::verb::post,
+      co_await rt::within(report_limit, https.send({.method = wire::web::http::verb::post,
                                                     .url = program.publisher.api + "/api/releases/events",
                                                     .headers = {{"Content-Type", "application/json"}},
                                                     .body = to_bytes(record::to_text(body))}));
@@ -88,7 +88,7 @@ using enum RollbackError::Kind;
 
 /// Runs a request with a time limit. After any failure, a later start may try again.
 template <class T>
-Task<Result<T, RollbackError>> in_time(Task<Result<T, platform::HttpError>> request) {
+Task<Result<T, RollbackError>> in_time(Task<Result<T, wire::web::HttpError>> request) {
   auto answer = co_await rt::within(request_limit, std::move(request));
   if (!answer) co_return std::unexpected(RollbackError{failed, "The server did not answer in time."});
   if (!*answer)
@@ -97,7 +97,7 @@ Task<Result<T, RollbackError>> in_time(Task<Result<T, platform::HttpError>> requ
   co_return std::move(**answer);
 }
 
-Task<Result<void, RollbackError>> run_rollback(const Program& program, platform::HttpsClient& https,
+Task<Result<void, RollbackError>> run_rollback(const Program& program, wire::web::HttpsClient& https,
                                                const RollbackPlan& plan, int64_t now) {
   auto url = pin_update_endpoint(program, rollback_check_url(program, plan), plan.toVersion);
   if (!url) co_return std::unexpected(RollbackError{failed, url.error().text});
@@ -164,7 +164,7 @@ Task<> record_rollback(const Program& program, const RollbackPlan& plan, int64_t
 
 }  // namespace
 
-Task<bool> crash_guard_rollback(const Program& program, platform::HttpsClient& https, RollbackPlan plan) {
+Task<bool> crash_guard_rollback(const Program& program, wire::web::HttpsClient& https, RollbackPlan plan) {
   auto count_attempts = [&](uint32_t attempts) {
     plan.marker.rollbackAttempts = attempts;
     write_run_marker(program, plan.marker);

@@ -1,7 +1,7 @@
 #pragma once
 
-#include "platform/https_client.h"
 #include "update/run_records.h"
+#include "wire/web/https_client.h"
 
 namespace vostel::update {
 
@@ -18,6 +18,6 @@ inline constexpr uint32_t most_rollback_attempts = 2;
 
 /// Downloads the previous release and installs it. Returns true if the program must restart, and false if it
 /// must continue with this release. Takes 15 seconds without a connection, and a few minutes at most.
-Task<bool> crash_guard_rollback(const Program& program, platform::HttpsClient& https, RollbackPlan plan);
+Task<bool> crash_guard_rollback(const Program& program, wire::web::HttpsClient& https, RollbackPlan plan);
 
 }  // namespace vostel::update

@@ -64,11 +64,11 @@ Task<Result<record::Nullable<CompanionCertificate>>> ssh_check_companion_certifi
 
 }  // namespace
 
-void add_certificate_commands(desk::Commands& commands) {
-  commands.add("ssh_parse_certificate", desk::all_windows, ssh_parse_certificate, {"certificate"});
-  commands.add("ssh_validate_certificate", desk::all_windows, ssh_validate_certificate,
+void add_certificate_commands(bridge::Commands& commands) {
+  commands.add("ssh_parse_certificate", bridge::all_windows, ssh_parse_certificate, {"certificate"});
+  commands.add("ssh_validate_certificate", bridge::all_windows, ssh_validate_certificate,
                {"certificate", "publicKey"});
-  commands.add("ssh_check_companion_certificate", desk::all_windows, ssh_check_companion_certificate,
+  commands.add("ssh_check_companion_certificate", bridge::all_windows, ssh_check_companion_certificate,
                {"keyFilePath"});
 }
 

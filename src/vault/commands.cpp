@@ -39,17 +39,17 @@ Result<KeyBundleExport> vm_export_key_bundle(VaultManagerState& vault, std::stri
 
 }  // namespace
 
-void add_commands(desk::Commands& commands) {
-  commands.add("vm_clear_all", desk::main_window, vm_clear_all);
-  commands.add("vm_unload_entry", desk::all_windows, vm_unload_entry, {"entryId"});
-  commands.add("vm_get_entry_data", desk::all_windows, vm_get_entry_data, {"entryId", "includeSensitive"});
-  commands.add("vm_export_key_bundle", desk::main_window, vm_export_key_bundle, {"entryId"});
+void add_commands(bridge::Commands& commands) {
+  commands.add("vm_clear_all", bridge::main_window, vm_clear_all);
+  commands.add("vm_unload_entry", bridge::all_windows, vm_unload_entry, {"entryId"});
+  commands.add("vm_get_entry_data", bridge::all_windows, vm_get_entry_data, {"entryId", "includeSensitive"});
+  commands.add("vm_export_key_bundle", bridge::main_window, vm_export_key_bundle, {"entryId"});
   for (auto add : {add_load_commands, add_rewrite_commands, add_parked_copy_commands, add_entry_commands,
                    add_key_commands, add_certificate_commands, add_host_commands, add_sealing_commands,
                    add_folder_commands, add_fingerprint_commands})
     add(commands);
 
-  using enum desk::LogLine::When;
+  using enum bridge::LogLine::When;
   using enum Log::Level;
   commands.add_log(
       log,

@@ -87,10 +87,10 @@ Task<Result<SecureString>> settings_decrypt(account::KeyManagerState& state, Enc
 
 }  // namespace
 
-void add_entry_commands(desk::Commands& commands) {
-  commands.add("km_create_vault_entry", desk::all_windows, km_create_vault_entry,
+void add_entry_commands(bridge::Commands& commands) {
+  commands.add("km_create_vault_entry", bridge::all_windows, km_create_vault_entry,
                {"payloadJson", "entryId", "expectedUserId", "personalWorkspaceId"});
-  commands.add("settings_decrypt", desk::main_window, settings_decrypt, {"record", "expectedUserId"});
+  commands.add("settings_decrypt", bridge::main_window, settings_decrypt, {"record", "expectedUserId"});
 }
 
 }  // namespace vostel::vault

@@ -115,21 +115,21 @@ Task<Result<std::string>> fingerprint_team_write_hostname_hash(
 
 }  // namespace
 
-void add_fingerprint_commands(desk::Commands& commands) {
-  commands.add("fingerprint_load", desk::all_windows, fingerprint_load, {"record"});
-  commands.add("fingerprint_get", desk::all_windows, fingerprint_get, {"hostname", "port", "teamId"});
-  commands.add("fingerprint_list_all", desk::all_windows, fingerprint_list_all);
-  commands.add("fingerprint_remove", desk::all_windows, fingerprint_remove, {"id"});
-  commands.add("fingerprint_clear_all", desk::main_window, fingerprint_clear_all);
-  commands.add("fingerprint_encrypt", desk::all_windows, fingerprint_encrypt, {"input"});
-  commands.add("fingerprint_hostname_hash", desk::all_windows, fingerprint_hostname_hash,
+void add_fingerprint_commands(bridge::Commands& commands) {
+  commands.add("fingerprint_load", bridge::all_windows, fingerprint_load, {"record"});
+  commands.add("fingerprint_get", bridge::all_windows, fingerprint_get, {"hostname", "port", "teamId"});
+  commands.add("fingerprint_list_all", bridge::all_windows, fingerprint_list_all);
+  commands.add("fingerprint_remove", bridge::all_windows, fingerprint_remove, {"id"});
+  commands.add("fingerprint_clear_all", bridge::main_window, fingerprint_clear_all);
+  commands.add("fingerprint_encrypt", bridge::all_windows, fingerprint_encrypt, {"input"});
+  commands.add("fingerprint_hostname_hash", bridge::all_windows, fingerprint_hostname_hash,
                {"hostname", "port", "teamId", "expectedUserId"});
-  commands.add("fingerprint_team_write_hostname_hash", desk::all_windows,
+  commands.add("fingerprint_team_write_hostname_hash", bridge::all_windows,
                fingerprint_team_write_hostname_hash,
                {"teamId", "encryptedCek", "cekNonce", "encryptedPayload", "payloadNonce", "payloadAad",
                 "expectedUserId"});
 
-  using enum desk::LogLine::When;
+  using enum bridge::LogLine::When;
   using enum Log::Level;
   commands.add_error_log(
       log, "[FingerprintManager] {command}: {error}",

@@ -36,11 +36,11 @@ Task<Result<std::vector<FolderSummary>>> folder_decrypt_batch(account::Scope& sc
 
 }  // namespace
 
-void add_folder_commands(desk::Commands& commands) {
-  commands.add("folder_decrypt", desk::all_windows, folder_decrypt, {"encryptedEntry"});
-  commands.add("folder_decrypt_batch", desk::all_windows, folder_decrypt_batch, {"encryptedEntries"});
+void add_folder_commands(bridge::Commands& commands) {
+  commands.add("folder_decrypt", bridge::all_windows, folder_decrypt, {"encryptedEntry"});
+  commands.add("folder_decrypt_batch", bridge::all_windows, folder_decrypt_batch, {"encryptedEntries"});
 
-  using enum desk::LogLine::When;
+  using enum bridge::LogLine::When;
   using enum Log::Level;
   commands.add_log(
       log, {{"folder_decrypt", begins, info,

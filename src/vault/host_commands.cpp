@@ -39,14 +39,14 @@ void host_clear_all(HostManagerState& hosts) { hosts.clear_all(); }
 
 }  // namespace
 
-void add_host_commands(desk::Commands& commands) {
-  commands.add("host_load", desk::all_windows, host_load, {"encryptedHost"});
-  commands.add("host_unload", desk::all_windows, host_unload, {"hostId"});
-  commands.add("host_get_data", desk::all_windows, host_get_data, {"hostId", "includePassword"});
-  commands.add("host_list_cached", desk::all_windows, host_list_cached);
-  commands.add("host_clear_all", desk::main_window, host_clear_all);
+void add_host_commands(bridge::Commands& commands) {
+  commands.add("host_load", bridge::all_windows, host_load, {"encryptedHost"});
+  commands.add("host_unload", bridge::all_windows, host_unload, {"hostId"});
+  commands.add("host_get_data", bridge::all_windows, host_get_data, {"hostId", "includePassword"});
+  commands.add("host_list_cached", bridge::all_windows, host_list_cached);
+  commands.add("host_clear_all", bridge::main_window, host_clear_all);
 
-  using enum desk::LogLine::When;
+  using enum bridge::LogLine::When;
   using enum Log::Level;
   commands.add_log(
       log,

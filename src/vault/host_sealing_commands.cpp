@@ -122,13 +122,13 @@ Task<Result<EncryptedEntry>> host_get_encrypted(HostManagerState& hosts, account
 
 }  // namespace
 
-void add_sealing_commands(desk::Commands& commands) {
-  commands.add("host_update_and_encrypt", desk::all_windows, host_update_and_encrypt,
+void add_sealing_commands(bridge::Commands& commands) {
+  commands.add("host_update_and_encrypt", bridge::all_windows, host_update_and_encrypt,
                {"hostId", "updatesJson", "teamId", "personalWorkspaceId", "keepWrap"});
-  commands.add("host_get_encrypted", desk::all_windows, host_get_encrypted,
+  commands.add("host_get_encrypted", bridge::all_windows, host_get_encrypted,
                {"hostId", "teamId", "personalWorkspaceId", "keepWrap"});
 
-  using enum desk::LogLine::When;
+  using enum bridge::LogLine::When;
   using enum Log::Level;
   commands.add_log(
       log,

@@ -122,13 +122,13 @@ Result<KeyCheck> ssh_validate_private_key(SecureString privateKey, Passphrase) {
 
 }  // namespace
 
-void add_key_commands(desk::Commands& commands) {
-  commands.add("ssh_detect_key_format", desk::all_windows, ssh_detect_key_format, {"content"});
-  commands.add("ssh_import_key", desk::main_window, ssh_import_key, {"content", "passphrase"});
-  commands.add("ssh_generate_keypair", desk::all_windows, ssh_generate_keypair,
+void add_key_commands(bridge::Commands& commands) {
+  commands.add("ssh_detect_key_format", bridge::all_windows, ssh_detect_key_format, {"content"});
+  commands.add("ssh_import_key", bridge::main_window, ssh_import_key, {"content", "passphrase"});
+  commands.add("ssh_generate_keypair", bridge::all_windows, ssh_generate_keypair,
                {"keyType", "comment", "passphrase"});
-  commands.add("ssh_validate_public_key", desk::all_windows, ssh_validate_public_key, {"publicKey"});
-  commands.add("ssh_validate_private_key", desk::all_windows, ssh_validate_private_key,
+  commands.add("ssh_validate_public_key", bridge::all_windows, ssh_validate_public_key, {"publicKey"});
+  commands.add("ssh_validate_private_key", bridge::all_windows, ssh_validate_private_key,
                {"privateKey", "passphrase"});
 }
 

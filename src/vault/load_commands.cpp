@@ -203,14 +203,15 @@ Task<std::vector<EntryLoadResult>> vm_load_identity_entries(VaultManagerState& v
 
 }  // namespace
 
-void add_load_commands(desk::Commands& commands) {
-  commands.add("vm_load_key_entry", desk::all_windows, vm_load_key_entry, {"encryptedEntry"});
-  commands.add("vm_load_key_entries", desk::all_windows, vm_load_key_entries,
+void add_load_commands(bridge::Commands& commands) {
+  commands.add("vm_load_key_entry", bridge::all_windows, vm_load_key_entry, {"encryptedEntry"});
+  commands.add("vm_load_key_entries", bridge::all_windows, vm_load_key_entries,
                {"encryptedEntries", "skipParsing"});
-  commands.add("vm_load_identity_entry", desk::all_windows, vm_load_identity_entry, {"encryptedEntry"});
-  commands.add("vm_load_identity_entries", desk::all_windows, vm_load_identity_entries, {"encryptedEntries"});
+  commands.add("vm_load_identity_entry", bridge::all_windows, vm_load_identity_entry, {"encryptedEntry"});
+  commands.add("vm_load_identity_entries", bridge::all_windows, vm_load_identity_entries,
+               {"encryptedEntries"});
 
-  using enum desk::LogLine::When;
+  using enum bridge::LogLine::When;
   using enum Log::Level;
   commands.add_log(
       log, {{"vm_load_key_entry", begins, info,

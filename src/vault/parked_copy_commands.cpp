@@ -158,11 +158,11 @@ Task<Result<InspectedPayload>> inspect_parked_payload(account::Scope& scope,
 
 }  // namespace
 
-void add_parked_copy_commands(desk::Commands& commands) {
-  commands.add("inspect_parked_payload", desk::main_window, inspect_parked_payload,
+void add_parked_copy_commands(bridge::Commands& commands) {
+  commands.add("inspect_parked_payload", bridge::main_window, inspect_parked_payload,
                {"entityType", "entityId", "payload", "teamId"});
 
-  using enum desk::LogLine::When;
+  using enum bridge::LogLine::When;
   using enum Log::Level;
   commands.add_log(
       log, {{"inspect_parked_payload", begins, info,

@@ -151,11 +151,11 @@ Task<Result<crypto::SealedFields>> vm_reencrypt_entry(account::Scope& scope,
 
 }  // namespace
 
-void add_rewrite_commands(desk::Commands& commands) {
-  commands.add("vm_update_entry", desk::all_windows, vm_update_entry, {"input"});
-  commands.add("vm_reencrypt_entry", desk::main_window, vm_reencrypt_entry, {"input"});
+void add_rewrite_commands(bridge::Commands& commands) {
+  commands.add("vm_update_entry", bridge::all_windows, vm_update_entry, {"input"});
+  commands.add("vm_reencrypt_entry", bridge::main_window, vm_reencrypt_entry, {"input"});
 
-  using enum desk::LogLine::When;
+  using enum bridge::LogLine::When;
   using enum Log::Level;
   commands.add_log(
       log, {{"vm_update_entry", begins, info,

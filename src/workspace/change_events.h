@@ -1,6 +1,6 @@
 #pragma once
 
-#include "desk/events.h"
+#include "bridge/events.h"
 #include "workspace/records.h"
 
 /// The events for changes of windows, tabs and panes. All windows get them.
@@ -64,15 +64,15 @@ BOOST_DESCRIBE_STRUCT(TabReordered, (), (windowId, tabId, newIndex, version))
 BOOST_DESCRIBE_STRUCT(ActiveTabChanged, (), (windowId, tabId, version))
 BOOST_DESCRIBE_STRUCT(PanesChanged, (), (windows, tabs, removedTabIds, version))
 
-inline const desk::EventOf<WindowChange> window_created("session-window-created"),
+inline const bridge::EventOf<WindowChange> window_created("session-window-created"),
     window_type_set("session-window-type-set");
-inline const desk::EventOf<WindowClosed> window_closed("session-window-closed");
-inline const desk::EventOf<TabCreated> tab_created("session-tab-created");
-inline const desk::EventOf<TabUpdated> tab_updated("session-tab-updated");
-inline const desk::EventOf<TabClosed> tab_closed("session-tab-closed");
-inline const desk::EventOf<TabMoved> tab_moved("session-tab-moved");
-inline const desk::EventOf<TabReordered> tab_reordered("session-tab-reordered");
-inline const desk::EventOf<ActiveTabChanged> active_tab_changed("session-active-tab-changed");
-inline const desk::EventOf<PanesChanged> panes_changed("session-panes-changed");
+inline const bridge::EventOf<WindowClosed> window_closed("session-window-closed");
+inline const bridge::EventOf<TabCreated> tab_created("session-tab-created");
+inline const bridge::EventOf<TabUpdated> tab_updated("session-tab-updated");
+inline const bridge::EventOf<TabClosed> tab_closed("session-tab-closed");
+inline const bridge::EventOf<TabMoved> tab_moved("session-tab-moved");
+inline const bridge::EventOf<TabReordered> tab_reordered("session-tab-reordered");
+inline const bridge::EventOf<ActiveTabChanged> active_tab_changed("session-active-tab-changed");
+inline const bridge::EventOf<PanesChanged> panes_changed("session-panes-changed");
 
 }  // namespace vostel::workspace

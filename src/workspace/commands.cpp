@@ -136,42 +136,42 @@ Result<void> session_set_pane_ratio(Workspace& workspace, Text tab, Text split, 
 
 }  // namespace
 
-void add_commands(desk::Commands& commands) {
-  commands.add("session_create_window", desk::all_windows, session_create_window, {"windowType"});
-  commands.add("session_close_window", desk::all_windows, session_close_window, {"windowId"});
-  commands.add("session_set_window_type", desk::all_windows, session_set_window_type,
+void add_commands(bridge::Commands& commands) {
+  commands.add("session_create_window", bridge::all_windows, session_create_window, {"windowType"});
+  commands.add("session_close_window", bridge::all_windows, session_close_window, {"windowId"});
+  commands.add("session_set_window_type", bridge::all_windows, session_set_window_type,
                {"windowId", "windowType"});
-  commands.add("session_get_window", desk::all_windows, session_get_window, {"windowId"});
-  commands.add("session_get_window_tabs", desk::all_windows, session_get_window_tabs, {"windowId"});
-  commands.add("session_get_state", desk::all_windows, session_get_state);
-  commands.add("session_register_window_bounds", desk::all_windows, session_register_window_bounds,
+  commands.add("session_get_window", bridge::all_windows, session_get_window, {"windowId"});
+  commands.add("session_get_window_tabs", bridge::all_windows, session_get_window_tabs, {"windowId"});
+  commands.add("session_get_state", bridge::all_windows, session_get_state);
+  commands.add("session_register_window_bounds", bridge::all_windows, session_register_window_bounds,
                {"windowId", "bounds"});
 
-  commands.add("session_create_tab", desk::all_windows, session_create_tab, {"windowId", "config"});
-  commands.add("session_update_tab", desk::all_windows, session_update_tab, {"tabId", "updates"});
-  commands.add("session_close_tab", desk::all_windows, session_close_tab, {"tabId"});
-  commands.add("session_move_tab", desk::all_windows, session_move_tab, {"tabId", "toWindowId", "index"});
-  commands.add("session_reorder_tab", desk::all_windows, session_reorder_tab,
+  commands.add("session_create_tab", bridge::all_windows, session_create_tab, {"windowId", "config"});
+  commands.add("session_update_tab", bridge::all_windows, session_update_tab, {"tabId", "updates"});
+  commands.add("session_close_tab", bridge::all_windows, session_close_tab, {"tabId"});
+  commands.add("session_move_tab", bridge::all_windows, session_move_tab, {"tabId", "toWindowId", "index"});
+  commands.add("session_reorder_tab", bridge::all_windows, session_reorder_tab,
                {"windowId", "tabId", "newIndex"});
-  commands.add("session_set_active_tab", desk::all_windows, session_set_active_tab, {"windowId", "tabId"});
-  commands.add("session_get_tab", desk::all_windows, session_get_tab, {"tabId"});
-  commands.add("session_keep_unsaved", desk::all_windows, session_keep_unsaved, {"tabId", "pieces"});
-  commands.add("session_add_unsaved", desk::all_windows, session_add_unsaved, {"tabId", "piece"});
-  commands.add("session_get_unsaved", desk::all_windows, session_get_unsaved, {"tabId"});
+  commands.add("session_set_active_tab", bridge::all_windows, session_set_active_tab, {"windowId", "tabId"});
+  commands.add("session_get_tab", bridge::all_windows, session_get_tab, {"tabId"});
+  commands.add("session_keep_unsaved", bridge::all_windows, session_keep_unsaved, {"tabId", "pieces"});
+  commands.add("session_add_unsaved", bridge::all_windows, session_add_unsaved, {"tabId", "piece"});
+  commands.add("session_get_unsaved", bridge::all_windows, session_get_unsaved, {"tabId"});
 
-  commands.add("session_split_pane", desk::all_windows, session_split_pane,
+  commands.add("session_split_pane", bridge::all_windows, session_split_pane,
                {"tabId", "orientation", "newFirst", "config"});
-  commands.add("session_place_pane", desk::all_windows, session_place_pane, {"tabId", "placement"});
-  commands.add("session_move_pane_to_tab", desk::all_windows, session_move_pane_to_tab,
+  commands.add("session_place_pane", bridge::all_windows, session_place_pane, {"tabId", "placement"});
+  commands.add("session_move_pane_to_tab", bridge::all_windows, session_move_pane_to_tab,
                {"tabId", "toWindowId", "index"});
-  commands.add("session_close_pane", desk::all_windows, session_close_pane, {"tabId"});
-  commands.add("session_set_pane_name", desk::all_windows, session_set_pane_name, {"tabId", "name"});
-  commands.add("session_set_pane_broadcast", desk::all_windows, session_set_pane_broadcast,
+  commands.add("session_close_pane", bridge::all_windows, session_close_pane, {"tabId"});
+  commands.add("session_set_pane_name", bridge::all_windows, session_set_pane_name, {"tabId", "name"});
+  commands.add("session_set_pane_broadcast", bridge::all_windows, session_set_pane_broadcast,
                {"tabId", "enabled"});
-  commands.add("session_set_pane_ratio", desk::all_windows, session_set_pane_ratio,
+  commands.add("session_set_pane_ratio", bridge::all_windows, session_set_pane_ratio,
                {"tabId", "splitId", "ratio"});
 
-  using enum desk::LogLine::When;
+  using enum bridge::LogLine::When;
   using enum Log::Level;
   commands.add_log(
       Log{"vostel_lib::ui::session::manager"},

@@ -56,13 +56,13 @@ BOOST_DESCRIBE_STRUCT(GhostExit, (), (targetWindow))
 BOOST_DESCRIBE_STRUCT(PaneExit, (), (targetWindow, dropped, tabId))
 BOOST_DESCRIBE_STRUCT(DragEnd, (), (applied, dropTarget, cancelled))
 
-const desk::EventOf<GhostEnter> ghost_enter("drag-ghost-enter");
-const desk::EventOf<GhostHover> ghost_update("drag-ghost-update");
-const desk::EventOf<PaneEnter> pane_enter("drag-pane-enter");
-const desk::EventOf<PaneHover> pane_update("drag-pane-update");
-const desk::EventOf<GhostExit> ghost_exit("drag-ghost-exit");
-const desk::EventOf<PaneExit> pane_exit("drag-pane-exit");
-const desk::EventOf<DragEnd> drag_end("drag-end");
+const bridge::EventOf<GhostEnter> ghost_enter("drag-ghost-enter");
+const bridge::EventOf<GhostHover> ghost_update("drag-ghost-update");
+const bridge::EventOf<PaneEnter> pane_enter("drag-pane-enter");
+const bridge::EventOf<PaneHover> pane_update("drag-pane-update");
+const bridge::EventOf<GhostExit> ghost_exit("drag-ghost-exit");
+const bridge::EventOf<PaneExit> pane_exit("drag-pane-exit");
+const bridge::EventOf<DragEnd> drag_end("drag-end");
 
 GhostHover payload_of(const Hover& hover) {
   return {{hover.window.label(), hover.at.x, hover.at.y}, hover.index};

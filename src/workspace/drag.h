@@ -28,7 +28,7 @@ struct Dragged {
 /// panes, and "drag-end".
 class Drags {
  public:
-  Drags(const rt::Executor& back_end, desk::Desk& desk, const desk::Events& events, Workspace& workspace)
+  Drags(const rt::Executor& back_end, desk::Desk& desk, const bridge::Events& events, Workspace& workspace)
       : back_end_(back_end), desk_(desk), events_(events), workspace_(workspace) {}
 
   /// `pointer` is its position when the tab left its window.
@@ -82,7 +82,7 @@ class Drags {
 
   rt::Executor back_end_;
   desk::Desk& desk_;
-  const desk::Events& events_;
+  const bridge::Events& events_;
   Workspace& workspace_;
   std::shared_ptr<Carried> current_;
 };

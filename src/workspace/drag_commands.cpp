@@ -52,9 +52,9 @@ struct SourceEmpty {
 };
 BOOST_DESCRIBE_STRUCT(SourceEmpty, (), (windowId))
 
-const desk::EventOf<SourceEmpty> source_empty("drag-source-empty");
+const bridge::EventOf<SourceEmpty> source_empty("drag-source-empty");
 /// The spare window is in use from now on, and loads its tabs.
-const desk::EventOf<std::nullptr_t> spare_adopted("spare-adopted");
+const bridge::EventOf<std::nullptr_t> spare_adopted("spare-adopted");
 
 /// Gives the tab a window of its own, or leaves everything as it is.
 Result<void> move_out(Workspace& workspace, const std::string& tab, const std::string& window,
@@ -71,7 +71,7 @@ Result<void> move_out(Workspace& workspace, const std::string& tab, const std::s
 
 /// Returns the new window's id.
 Result<std::string> drag_detach_tab(Workspace& workspace, Drags& drags, desk::Desk& desk,
-                                    const desk::Events& events, desk::SpareWindow& spare,
+                                    const bridge::Events& events, desk::SpareWindow& spare,
                                     DetachTabInput input) {
   auto type = input.windowType ? parse_window_type(*input.windowType) : std::nullopt;
   if (input.windowType && !type)
@@ -112,21 +112,21 @@ Result<std::string> drag_detach_tab(Workspace& workspace, Drags& drags, desk::De
 void drag_cancel(Drags& drags) { drags.cancel(); }
 
 /// Says what a drop would do now. Only counts from the window whose panes the tab is over.
-void drag_set_pane_placement(Drags& drags, desk::Caller caller, std::optional<PanePlacement> placement) {
+void drag_set_pane_placement(Drags& drags, bridge::Caller caller, std::optional<PanePlacement> placement) {
   if (auto window = WindowName::of_label(caller.window)) drags.set_placement(*window, std::move(placement));
 }
 
 }  // namespace
 
-void add_drag_commands(desk::Commands& commands) {
-  commands.add("drag_start", desk::all_windows, drag_start,
+void add_drag_commands(bridge::Commands& commands) {
+  commands.add("drag_start", bridge::all_windows, drag_start,
                {"tabId", "fromWindowId", "cursorX", "cursorY", "grabOffsetX", "singleTabWindow", "tabOffsetX",
                 "tabOffsetY"});
-  commands.add("drag_detach_tab", desk::all_windows, drag_detach_tab, {"input"});
-  commands.add("drag_cancel", desk::all_windows, drag_cancel);
-  commands.add("drag_set_pane_placement", desk::all_windows, drag_set_pane_placement, {"placement"});
+  commands.add("drag_detach_tab", bridge::all_windows, drag_detach_tab, {"input"});
+  commands.add("drag_cancel", bridge::all_windows, drag_cancel);
+  commands.add("drag_set_pane_placement", bridge::all_windows, drag_set_pane_placement, {"placement"});
 
-  using enum desk::LogLine::When;
+  using enum bridge::LogLine::When;
   using enum Log::Level;
   commands.add_log(log,
                    {{"drag_start", begins, info,

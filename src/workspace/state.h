@@ -55,7 +55,7 @@ struct Draft {
 
   /// Adds an event. Its version is filled in when the change is made.
   template <class T>
-  void tell(const desk::EventOf<T>& event, const std::type_identity_t<T>& payload) {
+  void tell(const bridge::EventOf<T>& event, const std::type_identity_t<T>& payload) {
     news.push_back({event().text, record::to_json(payload).as_object()});
   }
   /// Adds an event with the new state of these windows and tabs.

@@ -13,7 +13,7 @@ namespace {
 
 constexpr Log log{"vostel_lib::ui::commands"};
 
-using desk::Caller, desk::Desk;
+using bridge::Caller, desk::Desk;
 using Colour = std::optional<desk::Colour>;
 using Number = std::optional<double>;
 
@@ -124,38 +124,40 @@ Task<WindowAtPosition> get_window_at_position(Desk& desk, double x, double y,
   co_return WindowAtPosition{true, name->id()};
 }
 
-bool tunnel_confirm_close(Windows& windows, desk::Caller caller) { return windows.may_close(caller.window); }
+bool tunnel_confirm_close(Windows& windows, bridge::Caller caller) {
+  return windows.may_close(caller.window);
+}
 /// Asks the user if something would be lost. Returns whether to continue. `again` leaves out what the last
 /// call has asked about.
-Task<bool> update_confirm_restart(Windows& windows, desk::Caller caller, std::optional<bool> again) {
+Task<bool> update_confirm_restart(Windows& windows, bridge::Caller caller, std::optional<bool> again) {
   return windows.may_restart(std::move(caller.window), again.value_or(false));
 }
 
 }  // namespace
 
-void add_window_commands(desk::Commands& commands) {
-  commands.add("create_detached_window", desk::all_windows, create_detached_window,
+void add_window_commands(bridge::Commands& commands) {
+  commands.add("create_detached_window", bridge::all_windows, create_detached_window,
                {"tabId", "backgroundColor", "title"});
-  commands.add("create_detached_window_at_position", desk::all_windows, create_detached_window_at_position,
+  commands.add("create_detached_window_at_position", bridge::all_windows, create_detached_window_at_position,
                {"input"});
-  commands.add("open_file_editor_window", desk::all_windows, open_file_editor_window,
+  commands.add("open_file_editor_window", bridge::all_windows, open_file_editor_window,
                {"windowId", "sourceX", "sourceY", "sourceWidth", "sourceHeight", "backgroundColor"});
-  commands.add("close_detached_window", desk::all_windows, close_detached_window);
-  commands.add("finalize_detached_window", desk::all_windows, finalize_detached_window, {"windowId"});
-  commands.add("focus_detached_window", desk::all_windows, focus_detached_window, {"windowId"});
-  commands.add("show_detached_window", desk::all_windows, show_detached_window, {"windowId"});
-  commands.add("hide_detached_window", desk::all_windows, hide_detached_window, {"windowId"});
-  commands.add("update_detached_window_position", desk::all_windows, update_detached_window_position,
+  commands.add("close_detached_window", bridge::all_windows, close_detached_window);
+  commands.add("finalize_detached_window", bridge::all_windows, finalize_detached_window, {"windowId"});
+  commands.add("focus_detached_window", bridge::all_windows, focus_detached_window, {"windowId"});
+  commands.add("show_detached_window", bridge::all_windows, show_detached_window, {"windowId"});
+  commands.add("hide_detached_window", bridge::all_windows, hide_detached_window, {"windowId"});
+  commands.add("update_detached_window_position", bridge::all_windows, update_detached_window_position,
                {"windowId", "x", "y", "tabOffsetX", "tabOffsetY"});
-  commands.add("show_main_window", desk::all_windows, show_main_window);
-  commands.add("window.ask_for_attention", desk::all_windows, ask_for_attention);
-  commands.add("spare_window_ready", desk::all_windows, spare_window_ready);
-  commands.add("tunnel_confirm_close", desk::all_windows, tunnel_confirm_close);
-  commands.add("update.confirm_restart", desk::main_window, update_confirm_restart, {"again"});
-  commands.add("get_window_at_position", desk::all_windows, get_window_at_position,
+  commands.add("show_main_window", bridge::all_windows, show_main_window);
+  commands.add("window.ask_for_attention", bridge::all_windows, ask_for_attention);
+  commands.add("spare_window_ready", bridge::all_windows, spare_window_ready);
+  commands.add("tunnel_confirm_close", bridge::all_windows, tunnel_confirm_close);
+  commands.add("update.confirm_restart", bridge::main_window, update_confirm_restart, {"again"});
+  commands.add("get_window_at_position", bridge::all_windows, get_window_at_position,
                {"x", "y", "excludeWindowId"});
 
-  using enum desk::LogLine::When;
+  using enum bridge::LogLine::When;
   using enum Log::Level;
   commands.add_log(
       log,

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "desk/events.h"
+#include "bridge/events.h"
 #include "workspace/drop_target.h"
 
 namespace vostel::workspace {
@@ -20,7 +20,7 @@ struct Sessions {
 /// higher than the last. Used on the back end's thread.
 class Workspace {
  public:
-  explicit Workspace(const desk::Events& events, Sessions sessions = {})
+  explicit Workspace(const bridge::Events& events, Sessions sessions = {})
       : events_(events), sessions_(std::move(sessions)) {}
 
   const SessionState& state() const { return state_; }
@@ -65,7 +65,7 @@ class Workspace {
  private:
   void commit(Draft draft);
 
-  const desk::Events& events_;
+  const bridge::Events& events_;
   Sessions sessions_;
   SessionState state_;
   std::map<std::string, WindowBounds> bounds_;

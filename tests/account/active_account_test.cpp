@@ -3,8 +3,8 @@
 #include <gtest/gtest.h>
 
 #include "account/device_keys.h"
-#include "account/device_state.h"
-#include "account/registry.h"
+#include "account/store/device_state.h"
+#include "account/store/registry.h"
 #include "rt/threads.h"
 #include "support/temp_folder.h"
 

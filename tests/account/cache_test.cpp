@@ -7,9 +7,9 @@
 #include <thread>
 
 #include "account/device_keys.h"
-#include "account/device_state.h"
 #include "account/key_manager.h"
 #include "account/pending_export_keys.h"
+#include "account/store/device_state.h"
 #include "cache/cache.h"
 #include "cache/commands.h"
 #include "cache/files.h"
@@ -50,7 +50,7 @@ class CacheCommands : public testing::Test {
       CachedDeviceKeys keys;
       Cache cache;
       KeyManagerState accounts;
-      desk::Commands commands;
+      bridge::Commands commands;
     };
     // Never destroyed: a thread of the pool may still use the context shortly after the last response.
     static auto& context = *new rt::asio::io_context(1);

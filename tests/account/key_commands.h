@@ -2,17 +2,18 @@
 
 #include "account/commands.h"
 #include "account/device_keys.h"
-#include "account/encryption_data.h"
 #include "account/pending_export_keys.h"
-#include "account/registry.h"
+#include "account/server/commands.h"
+#include "account/server/encryption_data.h"
+#include "account/store/registry.h"
 #include "base/encoding.h"
 #include "base/random.h"
 #include "cache/cache.h"
-#include "platform/https_client.h"
 #include "support/command_test.h"
 #include "support/must.h"
 #include "support/temp_folder.h"
 #include "support/web_server.h"
+#include "wire/web/https_client.h"
 
 namespace vostel::account {
 
@@ -29,6 +30,7 @@ class KeyManager : public test::CommandTest {
     commands.share(keychain);
     commands.share(https);
     add_commands(commands);
+    add_server_commands(commands);
   }
 
   /// What the server would store after a set-up or a new password, and send later.
@@ -80,7 +82,7 @@ class KeyManager : public test::CommandTest {
     asked = std::string(request["Authorization"]) + " " + request.target;
     return test::WebServer::Answer{server_data.is_null() ? 500u : 200u, json::serialize(server_data)};
   }};
-  platform::HttpsClient https{{.trusted_certificate = server.certificate()}};
+  wire::web::HttpsClient https{{.trusted_certificate = server.certificate()}};
   KeyManagerState state{context.get_executor()};
   PendingExportKeyStore& pending = state.pending_export_keys();
 };

@@ -3,8 +3,8 @@
 
 #include <numeric>
 
-#include "account/local_vault_rows.h"
 #include "account/session_key.h"
+#include "account/store/local_vault_rows.h"
 #include "crypto/entry_seal.h"
 #include "key_commands.h"
 

@@ -29,11 +29,11 @@ TEST(BackEnd, AnswersCommandsAndSavesSettings) {
 
 /// permissions.txt lists the commands for pages, and whether the pages of detached windows may call them.
 TEST(BackEnd, HasExactlyTheListedCommands) {
-  std::map<std::string, desk::Windows> expected;
+  std::map<std::string, bridge::Windows> expected;
   std::istringstream table{
       std::string(as_text(read_file(VOSTEL_SOURCE_DIR "/tests/app/permissions.txt").value()))};
   for (std::string name, windows; table >> name >> windows;)
-    expected.emplace(name, windows == "all" ? desk::all_windows : desk::main_window);
+    expected.emplace(name, windows == "all" ? bridge::all_windows : bridge::main_window);
 
   test::Backend backend;
   auto commands = backend.commands();

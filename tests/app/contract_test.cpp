@@ -4,7 +4,7 @@
 #include <set>
 
 #include "base/file.h"
-#include "desk/events.h"
+#include "bridge/events.h"
 #include "source_comments.h"
 #include "support/backend.h"
 #include "support/must.h"
@@ -20,8 +20,8 @@ using record::Type;
 /// differs in that has two types; the name of the one that pages send ends with "Input".
 class TypeScript {
  public:
-  std::string write(const std::map<std::string, desk::CommandShape>& commands,
-                    std::vector<const desk::KnownEvent*> events) {
+  std::string write(const std::map<std::string, bridge::CommandShape>& commands,
+                    std::vector<const bridge::KnownEvent*> events) {
     // First collects in which ways each record is sent, then writes the text: a record's name depends on
     // that.
     std::string written;
@@ -40,7 +40,7 @@ class TypeScript {
                    "): " + text(*command.result, Way::given) + "\n";
       }
       written += "}\n\nexport interface Events {\n";
-      std::ranges::sort(events, {}, &desk::KnownEvent::name);
+      std::ranges::sort(events, {}, &bridge::KnownEvent::name);
       for (auto* event : events) {
         auto name = std::string(event->name());
         written += comment(comments_.of_event(name), "  ");
@@ -207,7 +207,7 @@ TEST(Contract, MatchesTheCommittedTypeScriptFile) {
   auto written =
       "// What pages and the back end exchange. The back end writes this file: see "
       "tests/app/contract_test.cpp.\n\n" +
-      TypeScript().write(backend.command_shapes(), desk::KnownEvent::all());
+      TypeScript().write(backend.command_shapes(), bridge::KnownEvent::all());
   if (getenv("VOSTEL_RENEW")) test::must(write_file(file, as_bytes(written)));
   auto there = read_file(file);
   EXPECT_TRUE(there && as_text(*there) == written)

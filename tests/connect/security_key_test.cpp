@@ -47,7 +47,7 @@ class SecurityKey : public Road {
   }
 
   /// Plays the page: answers like a user.
-  void hear(desk::Event event) {
+  void hear(bridge::Event event) {
     heard.push_back(event.name);
     if (event.name == "fido2-pin-required") {
       auto question = json::parse(std::get<std::string>(event.payload));
@@ -66,7 +66,7 @@ class SecurityKey : public Road {
   std::function<void()> when_asked_to_touch = [] {};
   std::vector<std::string> heard;
   test::SoftwareKey device{{.pin = pin}};
-  desk::Events to_page{[this](desk::Event event) { hear(std::move(event)); }};
+  bridge::Events to_page{[this](bridge::Event event) { hear(std::move(event)); }};
   platform::HidWorker worker{back_end, std::make_shared<test::SoftwareKeyPort>(std::vector{device})};
   SecurityKeyPrompts prompts{to_page, worker, back_end};
 };

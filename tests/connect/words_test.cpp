@@ -1,4 +1,4 @@
-#include "connect/os_detect.h"
+#include "connect/programs/os_detect.h"
 #include "sessions/terminal/end_reason.h"
 #include "support/road.h"
 

@@ -9,7 +9,7 @@ namespace vostel::desk {
 namespace {
 
 TEST(PathCommands, AnswerLikeAShell) {
-  Commands commands;
+  bridge::Commands commands;
   add_path_commands(commands);
   struct Case {
     std::string_view command, arguments, answer;

@@ -33,7 +33,7 @@ struct RecordingDeskTest : testing::Test {
   }
 
   RecordingDesk desk;
-  Commands commands;
+  bridge::Commands commands;
   boost::asio::io_context context;
   std::vector<std::string> reported;
 };

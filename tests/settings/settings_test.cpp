@@ -72,7 +72,7 @@ TEST(StoreFile, ReloadsAnotherProgramsChanges) {
 TEST(StoreCommands, ListAndRemoveMembers) {
   test::TempFolder folder;
   StoreFiles files(folder.path(), rt::new_wire_strand());
-  desk::Commands commands;
+  bridge::Commands commands;
   commands.share(files);
   add_commands(commands);
   auto call = [&](std::string name, json::object arguments = {}) {

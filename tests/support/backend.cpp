@@ -7,7 +7,7 @@ namespace vostel::test {
 using namespace std::chrono_literals;
 
 struct Backend::Pending {
-  std::optional<desk::Answer> answer;
+  std::optional<bridge::Answer> answer;
 };
 
 Backend::Backend(std::string trusted_certificate, people::KnownLogs key_logs)
@@ -27,7 +27,7 @@ void Backend::start() {
       .desk = desk_,
       .main_window = {.label = "main"},
       .deliver =
-          [this](desk::Event event) {
+          [this](bridge::Event event) {
             std::lock_guard lock(mutex_);
             events_.push_back(std::move(event));
             changed_.notify_all();
@@ -49,7 +49,7 @@ void Backend::restart() {
 std::shared_ptr<Backend::Pending> Backend::begin(std::string name, json::value arguments) {
   auto call = std::make_shared<Pending>();
   back_end_->call({"main"}, std::move(name), SecureString(json::serialize(arguments)),
-                  [this, call](desk::Answer answer) {
+                  [this, call](bridge::Answer answer) {
                     std::lock_guard lock(mutex_);
                     call->answer = std::move(answer);
                     changed_.notify_all();
@@ -62,7 +62,7 @@ bool Backend::has_answered(const std::shared_ptr<Pending>& call) {
   return call->answer.has_value();
 }
 
-desk::Answer Backend::wait(const std::shared_ptr<Pending>& call) {
+bridge::Answer Backend::wait(const std::shared_ptr<Pending>& call) {
   std::unique_lock lock(mutex_);
   if (!changed_.wait_for(lock, 60s, [&] { return call->answer.has_value(); }))
     return fail("no answer within a minute");
@@ -94,11 +94,11 @@ json::value Backend::seal(const std::string& user_id, const std::string& entry_i
   return entry;
 }
 
-desk::Event Backend::next_event(std::string_view name) {
+bridge::Event Backend::next_event(std::string_view name) {
   std::unique_lock lock(mutex_);
   auto found = events_.end();
   bool came = changed_.wait_for(lock, 20s, [&] {
-    found = std::ranges::find(events_, name, &desk::Event::name);
+    found = std::ranges::find(events_, name, &bridge::Event::name);
     return found != events_.end();
   });
   if (!came) {

@@ -37,12 +37,12 @@ class Backend {
   /// Starts a call without waiting; `wait()` of the result returns the answer.
   struct Pending;
   std::shared_ptr<Pending> begin(std::string name, json::value arguments = json::object());
-  desk::Answer wait(const std::shared_ptr<Pending>& call);
+  bridge::Answer wait(const std::shared_ptr<Pending>& call);
   bool has_answered(const std::shared_ptr<Pending>& call);
 
   /// Waits for the next event of this name, and removes it from the queue. Fails the test if none arrives
   /// within 20 seconds.
-  desk::Event next_event(std::string_view name);
+  bridge::Event next_event(std::string_view name);
   /// The same, but returns the event's JSON payload.
   json::value next_payload(std::string_view name);
 
@@ -52,8 +52,8 @@ class Backend {
   /// Ends the program and starts it again on the same folder and the same credential store.
   void restart();
 
-  std::map<std::string, desk::Windows> commands() const { return back_end_->commands(); }
-  std::map<std::string, desk::CommandShape> command_shapes() const { return back_end_->command_shapes(); }
+  std::map<std::string, bridge::Windows> commands() const { return back_end_->commands(); }
+  std::map<std::string, bridge::CommandShape> command_shapes() const { return back_end_->command_shapes(); }
   const fs::path& folder() const { return folder_->path(); }
   desk::RecordingDesk& desk() { return *desk_; }
   platform::MemorySecretStore& secrets() { return *secrets_; }
@@ -72,7 +72,7 @@ class Backend {
   SoftwareKey security_key_;
   std::mutex mutex_;
   std::condition_variable changed_;
-  std::deque<desk::Event> events_;
+  std::deque<bridge::Event> events_;
   std::unique_ptr<app::BackEnd> back_end_;
 };
 

@@ -42,7 +42,7 @@ void print(std::string_view line) {
   std::cout << line << std::endl;
 }
 
-void print_event(const desk::Event& event) {
+void print_event(const bridge::Event& event) {
   std::string payload;
   if (auto* bytes = std::get_if<Bytes>(&event.payload))
     payload = json::serialize(json::object{{"bytes", to_base64(*bytes)}});
@@ -70,7 +70,7 @@ int main(int count, char** arguments) {
   if (count > 2) release = record::from_json<Release>(record::parse(arguments[2]).value()).value();
   update::Program program{
       release.version, release.file, folder, {release.api, release.updaterKey, release.manifestKeys}};
-  platform::HttpsOptions https{.trusted_certificate = release.certificate};
+  wire::web::HttpsOptions https{.trusted_certificate = release.certificate};
   if (count > 2 && app::take_former_release(program, https)) app::start_again(program.file, {});
 
   app::BackEnd back_end({
@@ -106,7 +106,7 @@ int main(int count, char** arguments) {
       ++open_calls;
     }
     back_end.call({"main"}, std::string(name->get_string()), SecureString(part("args", "{}")),
-                  [&, id = part("id", "null")](const desk::Answer& answer) {
+                  [&, id = part("id", "null")](const bridge::Answer& answer) {
                     print("{\"id\":" + id +
                           (answer ? ",\"ok\":" + *answer
                                   : ",\"error\":" + json::serialize(json::string(answer.error().text))) +

@@ -5,7 +5,7 @@
 #include <boost/asio/io_context.hpp>
 #include <thread>
 
-#include "desk/commands.h"
+#include "bridge/commands.h"
 #include "rt/visits.h"
 
 namespace vostel::test {
@@ -29,7 +29,7 @@ class CommandTest : public testing::Test {
     return std::move(*result);
   }
 
-  desk::Answer answer(std::string name, json::object arguments) {
+  bridge::Answer answer(std::string name, json::object arguments) {
     return run(commands.call({"main"}, std::move(name), std::move(arguments)));
   }
   json::value call(std::string name, json::object arguments = {}) {
@@ -45,7 +45,7 @@ class CommandTest : public testing::Test {
 
   boost::asio::io_context context{1};
   boost::asio::executor_work_guard<rt::Executor> work{context.get_executor()};
-  desk::Commands commands;
+  bridge::Commands commands;
 };
 
 }  // namespace vostel::test

@@ -4,8 +4,8 @@
 #include <stdexcept>
 #include <thread>
 
-#include "desk/engine_environment.h"
-#include "desk/gtk_desk.h"
+#include "desk/gtk/engine_environment.h"
+#include "desk/gtk/gtk_desk.h"
 #include "desk/window_commands.h"
 #include "support/brotli.h"
 #include "support/display.h"
@@ -19,7 +19,7 @@ namespace vostel::test {
 class PageRun {
  public:
   PageRun() {
-    commands.add("log.log", desk::all_windows,
+    commands.add("log.log", bridge::all_windows,
                  +[](PageRun& run, json::value value) { run.reported(std::move(value)); }, {"value"});
     commands.share(*this);
     desk::add_window_commands(commands);
@@ -47,9 +47,9 @@ class PageRun {
                .value();
     commands.share<desk::Desk>(*desk);
     desk->attach(context_.get_executor(),
-                 {.may_call = std::bind_front(&desk::Commands::may_call, &commands),
+                 {.may_call = std::bind_front(&bridge::Commands::may_call, &commands),
                   .call =
-                      [this](desk::Caller caller, std::string name, SecureString arguments, auto answer) {
+                      [this](bridge::Caller caller, std::string name, SecureString arguments, auto answer) {
                         rt::spawn(context_.get_executor(), call(std::move(caller), std::move(name),
                                                                 std::move(arguments), std::move(answer)));
                       },
@@ -59,15 +59,15 @@ class PageRun {
     return reported_;
   }
 
-  desk::Commands commands;
+  bridge::Commands commands;
   std::unique_ptr<desk::GtkDesk> desk;
   TempFolder folder;  ///< the desk's data folder
   desk::GtkDesk::Revivals revivals;
   std::vector<std::string> dropped;  ///< the files that were dropped last
 
  private:
-  Task<> call(desk::Caller caller, std::string name, SecureString arguments,
-              std::function<void(desk::Answer)> answer) {
+  Task<> call(bridge::Caller caller, std::string name, SecureString arguments,
+              std::function<void(bridge::Answer)> answer) {
     answer(co_await commands.call(std::move(caller), std::move(name), record::parse(arguments).value()));
   }
 

@@ -137,10 +137,10 @@ class Road : public test::CommandTest {
   };
 
   test::TempFolder folder;
-  std::vector<desk::Event> events_sent;
+  std::vector<bridge::Event> events_sent;
   rt::Executor back_end = context.get_executor();
 
-  desk::Events events{[this](desk::Event event) { sent(std::move(event)); }};
+  bridge::Events events{[this](bridge::Event event) { sent(std::move(event)); }};
   settings::StoreFile settings_file{folder / "settings.local.json", back_end};
   platform::MemorySecretStore secrets;
   account::Keychain keychain{secrets, "vostel"};
@@ -164,7 +164,7 @@ class Road : public test::CommandTest {
         {std::move(team), std::make_shared<vault::DecryptedPayload>(std::move(payload)), crypto::Digest{}}));
   }
 
-  void sent(desk::Event event) {
+  void sent(bridge::Event event) {
     if (event.name == "ssh-fingerprint-mismatch-c1") {
       auto question = json::parse(std::get<std::string>(event.payload)).as_object();
       if (auto accept = answer(question))

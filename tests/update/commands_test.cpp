@@ -60,7 +60,7 @@ class Updates : public test::CommandTest {
   test::TempFolder folder;
   test::ReleaseService service;
   Program program{"1.2.0+5", folder / "vostel", folder.path(), service.publisher()};
-  platform::HttpsClient https{{.silence_limit = 300ms, .trusted_certificate = service.certificate()}};
+  wire::web::HttpsClient https{{.silence_limit = 300ms, .trusted_certificate = service.certificate()}};
   RunConfirmation run_confirmation{program};
 };
 
@@ -130,7 +130,7 @@ TEST_F(Updates, FollowRedirectsToTheFile) {
     if (request.target == "/there/vostel") return {200, "a program"};
     return {302, "", {}, {{"Location", request.target == "/a" ? "/b?c" : "there/vostel"}}};
   });
-  platform::HttpsClient client({.trusted_certificate = server.certificate()});
+  wire::web::HttpsClient client({.trusted_certificate = server.certificate()});
   auto file = run(download_release(client, {"1.3.0", server.url() + "/a", ""}));
   EXPECT_EQ(file ? as_text(*file) : file.error().text, "a program");
 }

@@ -53,11 +53,11 @@ class CrashGuardTest : public testing::Test {
     write("update-state.local.json", {{"updateState", state}, {"other", 1}});
   }
 
-  bool start_and_go_back(platform::HttpsOptions options) {
+  bool start_and_go_back(wire::web::HttpsOptions options) {
     auto plan = crash_guard_check(program);
     if (!plan) return false;
     return rt::run([&]() -> Task<bool> {
-      platform::HttpsClient https(options);
+      wire::web::HttpsClient https(options);
       co_return co_await crash_guard_rollback(program, https, *plan);
     }());
   }

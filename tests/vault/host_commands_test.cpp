@@ -133,8 +133,8 @@ TEST_F(Hosts, OpenOnlyForTheirRecordAndAccount) {
 TEST_F(Hosts, AreNotSealedWhenTheAccountChangesMeanwhile) {
   load(host("h"));
   auto lock = std::make_unique<rt::Mutex::Lock>(run(keys.lock()));
-  std::optional<desk::Answer> answer;
-  rt::spawn(context.get_executor(), [](desk::Commands& commands, auto& answer) -> Task<> {
+  std::optional<bridge::Answer> answer;
+  rt::spawn(context.get_executor(), [](bridge::Commands& commands, auto& answer) -> Task<> {
     answer = co_await commands.call({"main"}, "host_get_encrypted",
                                     {{"hostId", "h"}, {"personalWorkspaceId", "w"}});
   }(commands, answer));

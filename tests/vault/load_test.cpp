@@ -66,7 +66,7 @@ TEST_F(Loading, KeepsANewerEntryWhenABulkLoadEndsLater) {
   std::vector entries(500, identity("others", "x"));  // many, so that opening them takes a while
   entries.push_back(identity("i", "old"));
   load_identities({entries.back()});
-  std::optional<desk::Answer> all;
+  std::optional<bridge::Answer> all;
   rt::spawn(context.get_executor(), [](auto& commands, auto arguments, auto& all) -> Task<> {
     all = co_await commands.call({"main"}, "vm_load_identity_entries", std::move(arguments));
   }(commands, json::object{{"encryptedEntries", record::to_json(entries)}}, all));

@@ -19,7 +19,7 @@ using testing::ElementsAre, testing::HasSubstr, testing::IsEmpty;
 /// Two windows next to each other on a simulated desktop: main with the tabs a and b, w with x.
 struct Desktop {
   explicit Desktop(const rt::Executor& back_end)
-      : events([this](desk::Event event) { hear(event); }),
+      : events([this](bridge::Event event) { hear(event); }),
         workspace(events, {.runs_program = [this](auto& id) { return id == busy; },
                            .copies_files = [this](auto& id) { return id == copying; },
                            .close =
@@ -101,7 +101,7 @@ struct Desktop {
   void note_requests() {
     for (auto& line : desk.take_record()) happened.push_back(line);
   }
-  void hear(const desk::Event& event) {
+  void hear(const bridge::Event& event) {
     note_requests();
     happened.push_back(event.name + (event.window ? " to " + *event.window : ""));
     last[event.name] = std::get<std::string>(event.payload);
@@ -113,12 +113,12 @@ struct Desktop {
   size_t tunnels = 0;
   bool shows_recovery_key = false;
   desk::RecordingDesk desk;
-  desk::Events events;
+  bridge::Events events;
   Workspace workspace;
   desk::SpareWindow spare;
   Drags drags;
   Windows windows;
-  desk::Commands commands;
+  bridge::Commands commands;
 };
 
 void on_a_desktop(Task<> (*test)(Desktop&)) {

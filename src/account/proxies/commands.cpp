@@ -2,8 +2,8 @@
 
 #include <boost/beast/core/string.hpp>
 
-#include "account/keychain.h"
 #include "account/proxies/web_sockets.h"
+#include "account/store/keychain.h"
 #include "base/log.h"
 #include "rt/threads.h"
 #include "settings/commands.h"
@@ -19,7 +19,7 @@ BOOST_DESCRIBE_STRUCT(ProxyResponse, (), (status, headers, body))
 
 namespace {
 
-namespace http = platform::http;
+namespace http = wire::web::http;
 using Headers = std::map<std::string, std::string>;
 
 constexpr size_t largest_body = 64 << 20;
@@ -43,11 +43,11 @@ bool may_set(std::string_view name, std::string_view value) {
          std::ranges::none_of(ours, [&](auto taken) { return boost::beast::iequals(taken, name); });
 }
 
-Result<platform::HttpRequest> read_request(ProxyRequest asked) {
+Result<wire::web::HttpRequest> read_request(ProxyRequest asked) {
   auto method = http::string_to_verb(asked.method);
   if (method == http::verb::unknown || method == http::verb::connect)
     return fail("Invalid method: invalid HTTP method");
-  platform::HttpRequest request{
+  wire::web::HttpRequest request{
       .method = method, .url = std::move(asked.url), .largest_answer = largest_body};
   for (auto& [name, value] : asked.headers.value_or(Headers()))
     if (may_set(name, value)) request.headers.emplace_back(name, value);
@@ -56,7 +56,7 @@ Result<platform::HttpRequest> read_request(ProxyRequest asked) {
   return request;
 }
 
-ProxyResponse as_seen_by_pages(const platform::HttpResponse& response) {
+ProxyResponse as_seen_by_pages(const wire::web::HttpResponse& response) {
   Headers headers;
   for (auto& field : response.headers) {
     std::string name(field.name_string());
@@ -65,11 +65,11 @@ ProxyResponse as_seen_by_pages(const platform::HttpResponse& response) {
     auto& value = headers[name];
     value += (value.empty() ? "" : ", ") + std::string(field.value());
   }
-  platform::strip_proxy_response_headers(headers);
+  for (auto hidden : {"location", "set-cookie", "set-auth-token"}) headers.erase(hidden);
   return {response.status, std::move(headers), std::string(as_text(response.body))};
 }
 
-Task<Result<ProxyResponse>> fetch(Scope& scope, ServerSessions& sessions, platform::HttpsClient& https,
+Task<Result<ProxyResponse>> fetch(Scope& scope, ServerSessions& sessions, wire::web::HttpsClient& https,
                                   ServerSession session, ProxyRequest asked) {
   auto request = CO_TRY(read_request(std::move(asked)));
   std::ranges::move(co_await sessions.headers_for(session), std::back_inserter(request.headers));
@@ -81,7 +81,7 @@ Task<Result<ProxyResponse>> fetch(Scope& scope, ServerSessions& sessions, platfo
 }
 
 /// Sends a request to the release service. Returns every response, whatever its status.
-Task<Result<ProxyResponse>> cloud_fetch(Scope& scope, ServerSessions& sessions, platform::HttpsClient& https,
+Task<Result<ProxyResponse>> cloud_fetch(Scope& scope, ServerSessions& sessions, wire::web::HttpsClient& https,
                                         std::string url, std::string method, std::optional<Headers> headers,
                                         std::optional<std::string> body, std::optional<std::string> userId) {
   auto session = CO_TRY(sessions.with_cloud(url, std::move(userId)));
@@ -90,7 +90,7 @@ Task<Result<ProxyResponse>> cloud_fetch(Scope& scope, ServerSessions& sessions, 
 }
 
 Task<Result<ProxyResponse>> selfhosted_fetch(Scope& scope, ServerSessions& sessions,
-                                             platform::HttpsClient& https, std::string url,
+                                             wire::web::HttpsClient& https, std::string url,
                                              std::string method, std::optional<Headers> headers,
                                              std::optional<std::string> body,
                                              std::optional<std::string> userId) {
@@ -99,7 +99,7 @@ Task<Result<ProxyResponse>> selfhosted_fetch(Scope& scope, ServerSessions& sessi
                            {std::move(url), std::move(method), std::move(headers), std::move(body)});
 }
 
-Task<Result<std::string>> ws_proxy_open(WebSockets& sockets, desk::Caller caller, std::string url,
+Task<Result<std::string>> ws_proxy_open(WebSockets& sockets, bridge::Caller caller, std::string url,
                                         std::optional<std::string> userId, std::optional<std::string> id) {
   return sockets.open(std::move(caller.window), std::move(url), std::move(userId), std::move(id));
 }
@@ -143,8 +143,8 @@ Task<Result<void>> keychain_delete_token(Keychain& keychain, const Service& serv
 
 }  // namespace
 
-void add_proxy_commands(desk::Commands& commands) {
-  using desk::all_windows;
+void add_proxy_commands(bridge::Commands& commands) {
+  using bridge::all_windows;
   commands.add("cloud_fetch", all_windows, cloud_fetch, {"url", "method", "headers", "body", "userId"});
   commands.add("selfhosted_fetch", all_windows, selfhosted_fetch,
                {"url", "method", "headers", "body", "userId"});
@@ -152,7 +152,7 @@ void add_proxy_commands(desk::Commands& commands) {
   commands.add("ws_proxy_send", all_windows, ws_proxy_send, {"id", "message"});
   commands.add("ws_proxy_close", all_windows, ws_proxy_close, {"id"});
   commands.add("keychain_has_token", all_windows, keychain_has_token, {"userId"});
-  commands.add("keychain_delete_token", desk::main_window, keychain_delete_token, {"userId"});
+  commands.add("keychain_delete_token", bridge::main_window, keychain_delete_token, {"userId"});
 
   commands.add_error_log(Log{"vostel_lib::keychain::unified"}, "[Keychain] {command}: {error}",
                          {"keychain_has_token", "keychain_delete_token"});

@@ -1,6 +1,6 @@
 #include "account/proxies/server_sessions.h"
 
-#include "account/account_server.h"
+#include "account/server/account_server.h"
 #include "base/encoding.h"
 #include "base/log.h"
 #include "record/record.h"
@@ -59,7 +59,7 @@ Task<Result<ServerSession>> ServerSessions::with_any(std::string url,
   co_return session;
 }
 
-Task<platform::HttpHeaders> ServerSessions::headers_for(ServerSession session) {
+Task<wire::web::HttpHeaders> ServerSessions::headers_for(ServerSession session) {
   std::optional<SecureString> token;
   if (session.user_id) {
     co_await claim(session);
@@ -69,8 +69,8 @@ Task<platform::HttpHeaders> ServerSessions::headers_for(ServerSession session) {
   } else if (auto waiting = waiting_.find(session.origin); waiting != waiting_.end()) {
     token = waiting->second.clone();
   }
-  if (!token) co_return platform::HttpHeaders();
-  co_return platform::HttpHeaders{{"Authorization", fmt::format("Bearer {}", token->view())}};
+  if (!token) co_return wire::web::HttpHeaders();
+  co_return wire::web::HttpHeaders{{"Authorization", fmt::format("Bearer {}", token->view())}};
 }
 
 /// Stores the waiting token for the user of a session. But if the signed-in account already has a token, the
@@ -87,7 +87,7 @@ Task<> ServerSessions::claim(const ServerSession& session) {
     co_await store(session, &UserVault::token, std::move(token.mapped()));
 }
 
-Task<> ServerSessions::keep(ServerSession session, const platform::HttpResponse& response) {
+Task<> ServerSessions::keep(ServerSession session, const wire::web::HttpResponse& response) {
   if (auto token = SecureString(std::string(response.headers["set-auth-token"])); !token.empty()) {
     if (session.user_id)
       co_await store(session, &UserVault::token, std::move(token));

@@ -3,8 +3,8 @@
 #include "account/scope.h"
 #include "account/server_address.h"
 #include "cache/cache.h"
-#include "platform/https_client.h"
 #include "settings/settings.h"
+#include "wire/web/https_client.h"
 
 namespace vostel::account {
 
@@ -40,9 +40,9 @@ class ServerSessions {
   Task<Result<ServerSession>> with_any(std::string url, std::optional<std::string> user_id) const;
 
   /// Returns the headers that authorize a request; none when this device has no token for the session.
-  Task<platform::HttpHeaders> headers_for(ServerSession session);
+  Task<wire::web::HttpHeaders> headers_for(ServerSession session);
   /// Stores what a response contains: a new token, and the key for the server's offline permits.
-  Task<> keep(ServerSession session, const platform::HttpResponse& response);
+  Task<> keep(ServerSession session, const wire::web::HttpResponse& response);
 
   void close() { waiting_.clear(); }
 

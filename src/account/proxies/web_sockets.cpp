@@ -20,8 +20,8 @@ namespace {
 
 constexpr Log log{"vostel_lib::ws_proxy"};
 
-const desk::EventOf<WebSocketMessage> socket_message("ws-proxy-message-");
-const desk::EventOf<WebSocketEnd> socket_closed("ws-proxy-closed-");
+const bridge::EventOf<WebSocketMessage> socket_message("ws-proxy-message-");
+const bridge::EventOf<WebSocketEnd> socket_closed("ws-proxy-closed-");
 
 /// The messages that the page hasn't received yet.
 class Untaken {
@@ -67,7 +67,7 @@ Task<Result<std::string>> WebSockets::open(std::string window, std::string url,
 
   auto session = CO_TRY(co_await sessions_.with_any(url, std::move(user_id)));
   auto headers = co_await sessions_.headers_for(std::move(session));
-  auto socket = co_await platform::WebSocket::open(https_, std::move(url), std::move(headers), {});
+  auto socket = co_await wire::web::WebSocket::open(https_, std::move(url), std::move(headers), {});
   CO_TRY(scope_.require_open());
   if (!socket) co_return fail("Request failed: " + socket.error().text);
   auto& open = sockets_.at(*id);

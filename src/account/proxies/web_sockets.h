@@ -1,8 +1,8 @@
 #pragma once
 
 #include "account/proxies/server_sessions.h"
-#include "desk/events.h"
-#include "platform/web_socket.h"
+#include "bridge/events.h"
+#include "wire/web/web_socket.h"
 
 namespace vostel::account {
 
@@ -18,10 +18,11 @@ class WebSockets {
     size_t untaken = 16 << 20;                   ///< bytes that the page hasn't received yet
     std::chrono::milliseconds patience{10'000};  ///< how long to wait for a page that receives nothing
   };
-  WebSockets(Scope& scope, const desk::Events& events, ServerSessions& sessions, platform::HttpsClient& https)
+  WebSockets(Scope& scope, const bridge::Events& events, ServerSessions& sessions,
+             wire::web::HttpsClient& https)
       : WebSockets(scope, events, sessions, https, Limits{}) {}
-  WebSockets(Scope& scope, const desk::Events& events, ServerSessions& sessions, platform::HttpsClient& https,
-             Limits limits)
+  WebSockets(Scope& scope, const bridge::Events& events, ServerSessions& sessions,
+             wire::web::HttpsClient& https, Limits limits)
       : scope_(scope), events_(events), sessions_(sessions), https_(https), limits_(limits) {}
 
   /// Returns the id.
@@ -37,15 +38,15 @@ class WebSockets {
  private:
   struct Open {
     std::string window;
-    std::shared_ptr<platform::WebSocket> socket;  ///< null while it is being opened
-    bool unwanted = false;                        ///< closed before it was open
+    std::shared_ptr<wire::web::WebSocket> socket;  ///< null while it is being opened
+    bool unwanted = false;                         ///< closed before it was open
   };
   Task<> relay(std::string id, Open open);
 
   Scope& scope_;
-  const desk::Events& events_;
+  const bridge::Events& events_;
   ServerSessions& sessions_;
-  platform::HttpsClient& https_;
+  wire::web::HttpsClient& https_;
   Limits limits_;
   std::map<std::string, Open> sockets_;
 };

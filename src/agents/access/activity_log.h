@@ -1,7 +1,7 @@
 #pragma once
 
 #include "agents/access/settings.h"
-#include "desk/events.h"
+#include "bridge/events.h"
 
 namespace vostel::agents {
 
@@ -9,7 +9,7 @@ namespace vostel::agents {
 /// once when there are many. Pages get "agents://changed". Belongs to the account.
 class ActivityLog {
  public:
-  ActivityLog(account::Scope& scope, const desk::Events& events, AgentSettings& settings)
+  ActivityLog(account::Scope& scope, const bridge::Events& events, AgentSettings& settings)
       : scope_(scope), events_(events), settings_(settings), working_(scope.back_end()) {}
 
   /// The caller must have loaded the settings, which is always so when an agent acts. An entry that is
@@ -26,7 +26,7 @@ class ActivityLog {
   Task<> write();
 
   account::Scope& scope_;
-  const desk::Events& events_;
+  const bridge::Events& events_;
   AgentSettings& settings_;
   rt::Mutex working_;  ///< held while the log is loaded, saved or cleared
   std::optional<ActivityList> list_;

@@ -13,8 +13,8 @@ struct Resolved {
 };
 BOOST_DESCRIBE_STRUCT(Resolved, (), (id))
 
-const desk::EventOf<Approval> approval_requested("agents://approval-requested");
-const desk::EventOf<Resolved> approval_resolved("agents://approval-resolved");
+const bridge::EventOf<Approval> approval_requested("agents://approval-requested");
+const bridge::EventOf<Resolved> approval_resolved("agents://approval-resolved");
 
 }  // namespace
 

@@ -4,7 +4,7 @@
 
 #include "agents/access/approval.h"
 #include "base/secret.h"
-#include "desk/events.h"
+#include "bridge/events.h"
 #include "rt/signal.h"
 
 namespace vostel::agents {
@@ -29,7 +29,7 @@ class Approvals {
     std::function<void(const Approval&)> announce;
     std::function<void(const std::string& id)> settled;
   };
-  Approvals(const rt::Executor& back_end, const desk::Events& events, Watchers watchers,
+  Approvals(const rt::Executor& back_end, const bridge::Events& events, Watchers watchers,
             std::chrono::milliseconds limit = std::chrono::minutes(10))
       : executor_(back_end), events_(events), watchers_(std::move(watchers)), limit_(limit) {}
 
@@ -64,7 +64,7 @@ class Approvals {
   void withdraw_pending(const std::function<bool(const Pending&)>& concerned);
 
   rt::Executor executor_;
-  const desk::Events& events_;
+  const bridge::Events& events_;
   Watchers watchers_;
   std::chrono::milliseconds limit_;
   std::map<std::string, std::shared_ptr<Pending>> pending_;

@@ -5,7 +5,7 @@
 #include "agents/access/approval.h"
 #include "agents/access/store.h"
 #include "agents/rules/shares.h"
-#include "desk/events.h"
+#include "bridge/events.h"
 
 namespace vostel::agents {
 
@@ -13,13 +13,13 @@ inline constexpr std::string_view locked_text =
     "vostel is locked or signed out. Unlock it to let AI agents reach your servers.";
 
 /// Tells pages that any data about agents has changed, so that they fetch it again.
-inline const desk::EventOf<json::object> agents_changed("agents://changed");
+inline const bridge::EventOf<json::object> agents_changed("agents://changed");
 
 /// What the agents of the signed-in account may do: the settings on this device, and what the pages have sent
 /// about hosts, folders and teams. Belongs to the account.
 class AgentSettings {
  public:
-  AgentSettings(account::Scope& scope, const desk::Events& events, fs::path data_folder,
+  AgentSettings(account::Scope& scope, const bridge::Events& events, fs::path data_folder,
                 account::CachedDeviceKeys& device_keys)
       : scope_(scope),
         events_(events),
@@ -65,7 +65,7 @@ class AgentSettings {
   Sharing sharing() const { return {documents_->access, documents_->grants, tree()}; }
 
   account::Scope& scope_;
-  const desk::Events& events_;
+  const bridge::Events& events_;
   fs::path folder_;
   account::CachedDeviceKeys& device_keys_;
   rt::Mutex working_;  ///< held while documents are loaded or changed

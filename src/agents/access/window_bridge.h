@@ -4,7 +4,7 @@
 #include <memory>
 
 #include "agents/rules/records.h"
-#include "desk/events.h"
+#include "bridge/events.h"
 #include "rt/signal.h"
 
 namespace vostel::agents {
@@ -21,12 +21,12 @@ BOOST_DESCRIBE_STRUCT(WindowRequest, (), (hostId, agentName, levels, requestId))
 /// host. Used on the back end's thread.
 class WindowBridge {
  public:
-  WindowBridge(const rt::Executor& back_end, const desk::Events& events)
+  WindowBridge(const rt::Executor& back_end, const bridge::Events& events)
       : executor_(back_end), events_(events) {}
 
   /// Waits for the response and parses it as an Answer.
   template <class Answer, class Request>
-  Task<Result<Answer>> ask(const desk::EventOf<Request>& event, std::type_identity_t<Request> request,
+  Task<Result<Answer>> ask(const bridge::EventOf<Request>& event, std::type_identity_t<Request> request,
                            std::chrono::milliseconds limit) {
     auto value = CO_TRY(co_await ask_for_value(
         [&](std::string id) {
@@ -51,7 +51,7 @@ class WindowBridge {
                                           std::chrono::milliseconds limit);
 
   rt::Executor executor_;
-  const desk::Events& events_;
+  const bridge::Events& events_;
   std::map<std::string, std::shared_ptr<Question>> open_;
 };
 

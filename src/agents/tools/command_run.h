@@ -1,7 +1,7 @@
 #pragma once
 
 #include "agents/mcp/tool_result.h"
-#include "connect/remote_command.h"
+#include "connect/programs/remote_command.h"
 
 namespace vostel::agents {
 

@@ -17,7 +17,7 @@ constexpr auto window_limit = 30s;
 constexpr auto goodbye_limit = 5s;
 
 /// Asks how to sign in to a host. The response `{}` means with the host's own settings.
-const desk::EventOf<WindowRequest> prepare_host("agents://prepare-host");
+const bridge::EventOf<WindowRequest> prepare_host("agents://prepare-host");
 
 /// The message for an agent when connecting has failed.
 std::string told(const connect::ConnectError& error) {

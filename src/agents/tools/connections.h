@@ -5,7 +5,7 @@
 #include "agents/tools/permits.h"
 #include "connect/connector.h"
 #include "connect/known_hosts.h"
-#include "connect/program_room.h"
+#include "connect/programs/program_room.h"
 #include "wire/sftp/client.h"
 
 namespace vostel::agents {

@@ -1,7 +1,7 @@
 #include "agents/tools/root_files.h"
 
 #include "base/log.h"
-#include "connect/elevation.h"
+#include "connect/programs/elevation.h"
 
 namespace vostel::agents {
 namespace {

@@ -40,9 +40,9 @@ struct TerminalRequest : WindowRequest {
 BOOST_DESCRIBE_STRUCT(TerminalRequest, (WindowRequest), (terminalId))
 
 /// Asks for a terminal. The response is `{ sessionId }`.
-const desk::EventOf<TerminalRequest> terminal_wanted("agents://open-terminal");
+const bridge::EventOf<TerminalRequest> terminal_wanted("agents://open-terminal");
 /// Asks whether the agent may keep using a terminal over the connection that it was opened with.
-const desk::EventOf<WindowRequest> keep_route("agents://confirm-route");
+const bridge::EventOf<WindowRequest> keep_route("agents://confirm-route");
 
 struct OpenedTerminal {
   std::string sessionId;

@@ -33,7 +33,7 @@ class AgentTerminals {
   static constexpr size_t most_of_one_agent = 16;
 
   struct States {
-    const desk::Events& events;
+    const bridge::Events& events;
     sessions::Sessions& sessions;
     sessions::Terminals& terminals;
     Approvals& approvals;

@@ -58,10 +58,10 @@ Task<Result<void>> tm_forget_team_chain_pin(account::Scope& scope, TeamChains& c
 Task<Result<void>> tm_approve_directory_fill(account::Scope& scope, cache::Cache& cache, std::string teamId,
                                              std::string expectedUserId) {
   CO_TRY(co_await require_user(scope, expectedUserId));
-  co_return co_await cache.use(
-      [user = std::move(expectedUserId), team = std::move(teamId)](cache::Database& db) {
-        return cache::store_directory_fill_approval(db, user, team);
-      });
+  co_return co_await cache.use([user = std::move(expectedUserId),
+                                team = std::move(teamId)](cache::Database& db) {
+    return cache::put_cache_metadata(db, fmt::format("team_directory_fill_approved:{}:{}", user, team), "1");
+  });
 }
 
 /// Checks that a key belongs to the person, before they become a member or a member's key is changed.
@@ -127,15 +127,15 @@ Task<Result<TeamKeyLink>> tm_sign_own_chain_revoke(account::Scope& scope, TeamKe
 
 }  // namespace
 
-void add_chain_commands(desk::Commands& commands) {
-  commands.add("tm_pin_team_chain", desk::main_window, tm_pin_team_chain,
+void add_chain_commands(bridge::Commands& commands) {
+  commands.add("tm_pin_team_chain", bridge::main_window, tm_pin_team_chain,
                {"teamId", "keyChain", "expectedUserId"});
-  commands.add("tm_forget_team_chain_pin", desk::main_window, tm_forget_team_chain_pin,
+  commands.add("tm_forget_team_chain_pin", bridge::main_window, tm_forget_team_chain_pin,
                {"teamId", "expectedUserId"});
-  commands.add("tm_approve_directory_fill", desk::main_window, tm_approve_directory_fill,
+  commands.add("tm_approve_directory_fill", bridge::main_window, tm_approve_directory_fill,
                {"teamId", "expectedUserId"});
-  commands.add("tm_sign_team_admin_link", desk::main_window, tm_sign_team_admin_link, {"input"});
-  commands.add("tm_sign_own_chain_revoke", desk::main_window, tm_sign_own_chain_revoke, {"input"});
+  commands.add("tm_sign_team_admin_link", bridge::main_window, tm_sign_team_admin_link, {"input"});
+  commands.add("tm_sign_own_chain_revoke", bridge::main_window, tm_sign_own_chain_revoke, {"input"});
 
   commands.add_error_log(log, "[Teams] {command}: {error}",
                          {"tm_pin_team_chain", "tm_forget_team_chain_pin", "tm_approve_directory_fill",

@@ -7,9 +7,9 @@
 /// The groups of commands that people/teams/commands.cpp adds, and what they share.
 namespace vostel::people {
 
-void add_key_commands(desk::Commands& commands);
-void add_chain_commands(desk::Commands& commands);
-void add_invite_commands(desk::Commands& commands);
+void add_key_commands(bridge::Commands& commands);
+void add_chain_commands(bridge::Commands& commands);
+void add_invite_commands(bridge::Commands& commands);
 
 /// The signed-in account, with a copy of its data key.
 struct SignedIn {

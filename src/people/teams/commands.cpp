@@ -11,7 +11,7 @@ Task<Result<SignedIn>> signed_in(account::Scope& scope, std::string otherwise) {
   co_return SignedIn{session->user_id, session->data_key.clone()};
 }
 
-void add_team_commands(desk::Commands& commands) {
+void add_team_commands(bridge::Commands& commands) {
   for (auto add : {add_key_commands, add_chain_commands, add_invite_commands}) add(commands);
 }
 

@@ -196,8 +196,8 @@ Task<Result<std::string>> tm_decrypt_pending_invite_team_name(account::Scope& sc
 
 }  // namespace
 
-void add_invite_commands(desk::Commands& commands) {
-  using desk::all_windows, desk::main_window;
+void add_invite_commands(bridge::Commands& commands) {
+  using bridge::all_windows, bridge::main_window;
   commands.add("tm_encrypt_team_payload", all_windows, tm_encrypt_team_payload,
                {"teamId", "name", "createdAt", "expectedUserId"});
   commands.add("tm_decrypt_team_payload", all_windows, tm_decrypt_team_payload,
@@ -207,7 +207,7 @@ void add_invite_commands(desk::Commands& commands) {
   commands.add("tm_decrypt_pending_invite_team_name", all_windows, tm_decrypt_pending_invite_team_name,
                {"input"});
 
-  using enum desk::LogLine::When;
+  using enum bridge::LogLine::When;
   using enum Log::Level;
   commands.add_error_log(
       log, "[Teams] {command}: {error}",

@@ -145,8 +145,8 @@ Task<Result<GeneratedTeamKey>> tm_generate_team_tek_passwordless(account::Scope&
 
 }  // namespace
 
-void add_key_commands(desk::Commands& commands) {
-  using desk::all_windows, desk::main_window;
+void add_key_commands(bridge::Commands& commands) {
+  using bridge::all_windows, bridge::main_window;
   commands.add("tm_unload_all_team_keys", main_window, tm_unload_all_team_keys);
   commands.add("tm_unload_team_key", all_windows, tm_unload_team_key, {"teamId"});
   commands.add("tm_get_loaded_teams", all_windows, tm_get_loaded_teams);
@@ -163,7 +163,7 @@ void add_key_commands(desk::Commands& commands) {
   commands.add("tm_generate_team_tek_passwordless", main_window, tm_generate_team_tek_passwordless,
                {"teamId", "expectedUserId"});
 
-  using enum desk::LogLine::When;
+  using enum bridge::LogLine::When;
   using enum Log::Level;
   commands.add_error_log(log, "[Teams] {command}: {error}",
                          {"tm_set_team_role", "tm_load_team_key", "tm_load_team_and_get_name",

@@ -34,6 +34,11 @@ CacheResult<void> advance_chain_pin(Database& db, std::string_view user_id, std:
   return cache::put_cache_metadata(db, pin_key(user_id, team_id), record::to_text(pin));
 }
 
+CacheResult<void> delete_chain_pin(Database& db, std::string_view user_id, std::string_view team_id) {
+  TRY(cache::delete_cache_metadata(db, pin_key(user_id, team_id)));
+  return cache::delete_cache_metadata(db, fmt::format("team_chain:{}:{}", user_id, team_id));
+}
+
 }  // namespace
 
 Task<Result<VerifiedChain>> TeamChains::verify(std::string user_id, std::string team_id, KeyChain served) {
@@ -61,7 +66,7 @@ Task<Result<void>> TeamChains::forget(std::string user_id, std::string team_id) 
         "This device forgets what it verified of a team only after it refused the team's key over it");
   }
   auto forgotten = co_await cache_.use(
-      [user_id, team_id](Database& db) { return cache::delete_team_chain_pin(db, user_id, team_id); });
+      [user_id, team_id](Database& db) { return delete_chain_pin(db, user_id, team_id); });
   if (!forgotten) refused_.insert(team_id);  // so that the user can try again
   co_return forgotten;
 }

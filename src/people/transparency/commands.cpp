@@ -171,8 +171,7 @@ Task<Result<std::optional<uint32_t>>> km_kt_adopt_audited(Scope& scope, Cache& c
   auto revision = kt_progress_open(session->data_key, userId, token);
   if (!revision)
     log.warn("[KT] the audit progress from the settings record does not open");
-  else
-  {
+  else {
     auto digest = crypto::sha256(CO_TRY(held->load_signing_key(userId)).public_key());
     CO_TRY(co_await held.use([=](Database& db) -> CacheResult<void> {
       TRY(cache::raise_metadata<uint32_t>(db, audited_row(userId), *revision));
@@ -288,8 +287,8 @@ Task<Result<void>> km_safety_number_clear(Scope& scope, Cache& cache, std::strin
 
 }  // namespace
 
-void add_transparency_commands(desk::Commands& commands) {
-  using desk::main_window;
+void add_transparency_commands(bridge::Commands& commands) {
+  using bridge::main_window;
   commands.add("km_kt_log_pinned", main_window, km_kt_log_pinned, {"userId"});
   commands.add("km_kt_pin_self_hosted", main_window, km_kt_pin_self_hosted, {"userId", "announced"});
   commands.add("km_kt_self_audit_from", main_window, km_kt_self_audit_from, {"userId"});

@@ -2,7 +2,7 @@
 
 #include <map>
 
-#include "account/registry.h"
+#include "account/store/registry.h"
 #include "people/transparency/epoch.h"
 
 /// Determines the log that confirms other people's keys for an account.

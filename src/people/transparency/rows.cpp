@@ -25,6 +25,9 @@ CacheResult<std::vector<Row>> read_family(Database& db, const std::string& prefi
 }
 
 std::string promise_family(std::string_view account) { return fmt::format("kt_promise:{}:", account); }
+std::string promise_row(std::string_view account, const LogPromise& promise) {
+  return fmt::format("{}{}:{}", promise_family(account), promise.person, to_hex(promise.list_digest));
+}
 std::string pin_row(std::string_view account) { return fmt::format("kt_pin:{}", account); }
 std::string mark_family(std::string_view account) { return fmt::format("kt_verified:{}:", account); }
 
@@ -104,14 +107,13 @@ CacheResult<std::optional<uint64_t>> read_promise_time(Database& db, std::string
 
 CacheResult<void> record_promise(Database& db, std::string_view account, const LogPromise& promise) {
   TRY(db.run(failure, "INSERT INTO cache_metadata (key, value) VALUES (?1, ?2) ON CONFLICT(key) DO NOTHING",
-             cache::kt_promise_key(account, promise.person, promise.list_digest),
+             promise_row(account, promise),
              fmt::format("{}:{}:{}", promise.from_revision, promise.epoch_id, promise.promised_at)));
   return {};
 }
 
 CacheResult<void> delete_promise(Database& db, std::string_view account, const LogPromise& promise) {
-  return cache::delete_cache_metadata(db,
-                                      cache::kt_promise_key(account, promise.person, promise.list_digest));
+  return cache::delete_cache_metadata(db, promise_row(account, promise));
 }
 
 CacheResult<std::optional<KtLog>> load_kt_pin(Database& db, std::string_view account) {

@@ -123,9 +123,9 @@ Task<Result<void>> local_create_archive(PagePath baseDir, std::vector<PagePath> 
 
 }  // namespace
 
-void add_archive_commands(desk::Commands& commands) {
+void add_archive_commands(bridge::Commands& commands) {
   auto add = [&](std::string name, auto command, std::vector<std::string> keys) {
-    commands.add(std::move(name), desk::all_windows, command, std::move(keys));
+    commands.add(std::move(name), bridge::all_windows, command, std::move(keys));
   };
   add("sftp_archive_probe_capabilities", sftp_archive_probe_capabilities, {"sessionId"});
   add("sftp_create_archive", sftp_create_archive,
@@ -136,7 +136,7 @@ void add_archive_commands(desk::Commands& commands) {
   add("local_extract_archive", local_extract_archive, {"archivePath", "destinationDir"});
   add("local_create_archive", local_create_archive, {"baseDir", "sourceNames", "outputName", "format"});
 
-  using enum desk::LogLine::When;
+  using enum bridge::LogLine::When;
   using enum Log::Level;
   for (auto command : {"sftp_archive_probe_capabilities", "sftp_create_archive", "sftp_list_archive_contents",
                        "sftp_extract_archive"})

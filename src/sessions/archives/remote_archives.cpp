@@ -6,7 +6,7 @@
 #include "base/embedded.h"
 #include "base/random.h"
 #include "base/text.h"
-#include "connect/remote_command.h"
+#include "connect/programs/remote_command.h"
 #include "sessions/root/host_command.h"
 #include "sessions/root/root_scripts.h"
 

@@ -2,8 +2,8 @@
 
 namespace vostel::sessions {
 
-void add_file_log(desk::Commands& commands) {
-  using enum desk::LogLine::When;
+void add_file_log(bridge::Commands& commands) {
+  using enum bridge::LogLine::When;
   using enum Log::Level;
   constexpr Log log{"vostel_lib::sftp::commands"}, manager{"vostel_lib::sftp::manager"};
 

@@ -2,7 +2,7 @@
 
 #include "base/log.h"
 #include "base/text.h"
-#include "connect/remote_command.h"
+#include "connect/programs/remote_command.h"
 #include "sessions/files/watched_copies.h"
 #include "sessions/terminal/end_reason.h"
 #include "sessions/terminal/terminal.h"
@@ -181,7 +181,7 @@ FilesOf files_of(const Sessions& sessions) {
   };
 }
 
-TransferQueue::Surroundings around_transfers(account::Scope& scope, const desk::Events& events,
+TransferQueue::Surroundings around_transfers(account::Scope& scope, const bridge::Events& events,
                                              const Sessions& sessions) {
   return {.back_end = scope.back_end(),
           .events = events,

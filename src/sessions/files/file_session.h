@@ -1,8 +1,8 @@
 #pragma once
 
 #include "connect/connector.h"
-#include "connect/elevation.h"
-#include "connect/program_room.h"
+#include "connect/programs/elevation.h"
+#include "connect/programs/program_room.h"
 #include "rt/mutex.h"
 #include "sessions/files/page_path.h"
 #include "sessions/files/remote_files.h"
@@ -95,7 +95,7 @@ class FileSession final : public Session {
 FilesOf files_of(const Sessions& sessions);
 
 /// What the transfer queue needs of the other states.
-TransferQueue::Surroundings around_transfers(account::Scope& scope, const desk::Events& events,
+TransferQueue::Surroundings around_transfers(account::Scope& scope, const bridge::Events& events,
                                              const Sessions& sessions);
 
 struct SftpOpenSessionInput : connect::ConnectInput {

@@ -2,7 +2,7 @@
 
 #include "base/encoding.h"
 #include "base/random.h"
-#include "connect/remote_command.h"
+#include "connect/programs/remote_command.h"
 #include "rt/race.h"
 
 namespace vostel::sessions {

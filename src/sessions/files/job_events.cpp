@@ -19,11 +19,11 @@ struct ProgressChange {
 };
 BOOST_DESCRIBE_STRUCT(ProgressChange, (), (transferredBytes, totalBytes))
 
-const desk::EventOf<StatusChange> status_changed("sftp-job-status-");
-const desk::EventOf<ProgressChange> progressed("sftp-job-progress-");
-const desk::EventOf<TransferConflict> conflict_found("sftp-job-conflict-");
+const bridge::EventOf<StatusChange> status_changed("sftp-job-status-");
+const bridge::EventOf<ProgressChange> progressed("sftp-job-progress-");
+const bridge::EventOf<TransferConflict> conflict_found("sftp-job-conflict-");
 /// All jobs that changed within one frame, in their current state.
-const desk::EventOf<std::vector<TransferJob>> jobs_changed("sftp-jobs-changed");
+const bridge::EventOf<std::vector<TransferJob>> jobs_changed("sftp-jobs-changed");
 
 }  // namespace
 
@@ -46,7 +46,7 @@ void JobEvents::changed(const std::shared_ptr<const TransferJob>& job) {
   changed_->push_back(job);
 }
 
-Task<> JobEvents::tell(const desk::Events& events, std::shared_ptr<Changed> changed) {
+Task<> JobEvents::tell(const bridge::Events& events, std::shared_ptr<Changed> changed) {
   co_await rt::sleep_for(frame);
   std::vector<TransferJob> jobs;
   std::unordered_set<const TransferJob*> told;

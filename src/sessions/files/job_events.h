@@ -3,7 +3,7 @@
 #include <memory>
 #include <vector>
 
-#include "desk/events.h"
+#include "bridge/events.h"
 #include "rt/task.h"
 #include "sessions/files/transfer_records.h"
 
@@ -13,7 +13,7 @@ namespace vostel::sessions {
 /// "sftp-jobs-changed" per frame has the current state of all jobs that changed.
 class JobEvents {
  public:
-  JobEvents(rt::Executor back_end, const desk::Events& events)
+  JobEvents(rt::Executor back_end, const bridge::Events& events)
       : back_end_(std::move(back_end)), events_(events) {}
 
   void status(const std::shared_ptr<const TransferJob>& job);
@@ -25,10 +25,10 @@ class JobEvents {
  private:
   using Changed = std::vector<std::shared_ptr<const TransferJob>>;
 
-  static Task<> tell(const desk::Events& events, std::shared_ptr<Changed> changed);
+  static Task<> tell(const bridge::Events& events, std::shared_ptr<Changed> changed);
 
   rt::Executor back_end_;
-  const desk::Events& events_;
+  const bridge::Events& events_;
   std::shared_ptr<Changed> changed_ = std::make_shared<Changed>();  ///< not yet sent to pages
 };
 

@@ -127,8 +127,8 @@ Task<Result<void>> local_write_text_file(PagePath path, std::string content,
 
 }  // namespace
 
-void add_local_commands(desk::Commands& commands) {
-  using desk::all_windows, desk::main_window;
+void add_local_commands(bridge::Commands& commands) {
+  using bridge::all_windows, bridge::main_window;
   commands.add("local_canonicalize", all_windows, local_canonicalize, {"path"});
   commands.add("local_get_home_dir", all_windows, local_get_home_dir);
   commands.add("local_get_downloads_dir", main_window, local_get_downloads_dir);

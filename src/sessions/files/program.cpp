@@ -9,7 +9,7 @@
 
 #include "base/descriptor.h"
 #include "desk/core_dumps.h"
-#include "desk/engine_environment.h"
+#include "desk/gtk/engine_environment.h"
 
 namespace vostel::sessions {
 

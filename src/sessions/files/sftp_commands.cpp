@@ -155,9 +155,9 @@ Task<> sftp_stop_file_watcher(const FileSessions& sessions, WatchedCopies& copie
 
 }  // namespace
 
-void add_sftp_commands(desk::Commands& commands) {
+void add_sftp_commands(bridge::Commands& commands) {
   auto add = [&](std::string name, auto command, std::vector<std::string> keys) {
-    commands.add(std::move(name), desk::all_windows, command, std::move(keys));
+    commands.add(std::move(name), bridge::all_windows, command, std::move(keys));
   };
   add("sftp_open_session", sftp_open_session, {"input"});
   add("sftp_close_session", sftp_close_session, {"sessionId"});

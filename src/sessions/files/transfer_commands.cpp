@@ -149,9 +149,9 @@ Result<void> sftp_resolve_conflict(TransferQueue& transfers, std::string jobId, 
 
 }  // namespace
 
-void add_transfer_commands(desk::Commands& commands) {
+void add_transfer_commands(bridge::Commands& commands) {
   auto add = [&](std::string name, auto command, std::vector<std::string> keys) {
-    commands.add(std::move(name), desk::all_windows, command, std::move(keys));
+    commands.add(std::move(name), bridge::all_windows, command, std::move(keys));
   };
   add("sftp_enqueue_upload", sftp_enqueue_upload,
       {"sessionId", "localPath", "remotePath", "parentBatchId", "conflictPolicy"});
@@ -172,7 +172,7 @@ void add_transfer_commands(desk::Commands& commands) {
   add("sftp_resolve_conflict", sftp_resolve_conflict, {"jobId", "policy", "wholeBatch"});
 }
 
-void add_file_commands(desk::Commands& commands) {
+void add_file_commands(bridge::Commands& commands) {
   add_local_commands(commands);
   add_sftp_commands(commands);
   add_transfer_commands(commands);

@@ -38,7 +38,7 @@ class TransferQueue {
  public:
   struct Surroundings {
     rt::Executor back_end;
-    const desk::Events& events;
+    const bridge::Events& events;
     /// Starts a task and keeps the queue alive until it has ended.
     std::function<void(Task<>)> spawn;
     /// Returns a session's files as root or as the signed-in user sees them. Null if there is no such

@@ -30,12 +30,12 @@ struct CopySaved : WatchChange {
 BOOST_DESCRIBE_STRUCT(CopySaved, (WatchChange), (realPath, hostChanged))
 
 /// A copy's program has ended. The payload is the watch's id.
-const desk::EventOf<std::string> watching_ended("sftp://file-watcher-stopped");
+const bridge::EventOf<std::string> watching_ended("sftp://file-watcher-stopped");
 /// A program has saved a copy. The page decides whether to upload it.
-const desk::EventOf<CopySaved> copy_saved("sftp://file-watcher-changed");
+const bridge::EventOf<CopySaved> copy_saved("sftp://file-watcher-changed");
 /// A copy stays on this computer because its last change hasn't reached the host. Sent again after each
 /// unlock until the watch is stopped.
-const desk::EventOf<WatchChange> copy_kept("sftp://file-watcher-kept");
+const bridge::EventOf<WatchChange> copy_kept("sftp://file-watcher-kept");
 
 WatchChange change_of(const WatchInfo& info) {
   return {info.watchId, info.sessionId, info.localPath, info.remotePath};
@@ -91,7 +91,7 @@ Task<std::optional<Attributes>> find_ours(std::shared_ptr<Files> remote, std::st
 
 }  // namespace
 
-WatchedCopies::WatchedCopies(account::Scope& scope, const desk::Events& events, TransferQueue& transfers,
+WatchedCopies::WatchedCopies(account::Scope& scope, const bridge::Events& events, TransferQueue& transfers,
                              FilesOf files_of, fs::path folder)
     : scope_(scope), events_(events), files_of_(std::move(files_of)), folder_(std::move(folder)) {
   transfers.watch_uploads(std::bind_front(&WatchedCopies::note_upload, this));

@@ -3,7 +3,7 @@
 #include <set>
 
 #include "account/scope.h"
-#include "desk/events.h"
+#include "bridge/events.h"
 #include "rt/race.h"
 #include "sessions/files/edit_copy.h"
 #include "sessions/files/folder_watch.h"
@@ -31,8 +31,8 @@ BOOST_DESCRIBE_STRUCT(WatchInfo, (), (watchId, sessionId, remotePath, localPath,
 class WatchedCopies {
  public:
   /// `folder` must be used for nothing but the copies.
-  WatchedCopies(account::Scope& scope, const desk::Events& events, TransferQueue& transfers, FilesOf files_of,
-                fs::path folder);
+  WatchedCopies(account::Scope& scope, const bridge::Events& events, TransferQueue& transfers,
+                FilesOf files_of, fs::path folder);
 
   /// Fetches a remote file and opens the copy in a program. If the file is already open, its copy is used
   /// again, with the user's changes. `as_root` says whose view `remote` is.
@@ -96,13 +96,13 @@ class WatchedCopies {
   void tell_of_unsaved(const WatchInfo& info);
 
   account::Scope& scope_;
-  const desk::Events& events_;
+  const bridge::Events& events_;
   FilesOf files_of_;
   fs::path folder_;
   std::map<std::string, SharedCopy> copies_;  ///< by watch id, including those whose program has ended
   struct Unsaved {
     fs::path path;
-    desk::Events::Standing told;
+    bridge::Events::Standing told;
   };
   std::map<std::string, Unsaved> unsaved_;  ///< of ended sessions, by watch id
 };

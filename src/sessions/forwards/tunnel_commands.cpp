@@ -30,11 +30,11 @@ Task<> tunnel_stop_host(Tunnels& tunnels, std::string hostEntryId) {
 
 }  // namespace
 
-void add_tunnel_commands(desk::Commands& commands) {
-  commands.add("tunnel_start", desk::all_windows, tunnel_start, {"input"});
-  commands.add("tunnel_list", desk::all_windows, tunnel_list);
-  commands.add("tunnel_stop", desk::all_windows, tunnel_stop, {"hostEntryId", "forwardId"});
-  commands.add("tunnel_stop_host", desk::all_windows, tunnel_stop_host, {"hostEntryId"});
+void add_tunnel_commands(bridge::Commands& commands) {
+  commands.add("tunnel_start", bridge::all_windows, tunnel_start, {"input"});
+  commands.add("tunnel_list", bridge::all_windows, tunnel_list);
+  commands.add("tunnel_stop", bridge::all_windows, tunnel_stop, {"hostEntryId", "forwardId"});
+  commands.add("tunnel_stop_host", bridge::all_windows, tunnel_stop_host, {"hostEntryId"});
 }
 
 }  // namespace vostel::sessions

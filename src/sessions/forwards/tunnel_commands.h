@@ -1,10 +1,10 @@
 #pragma once
 
-#include "desk/commands.h"
+#include "bridge/commands.h"
 
 namespace vostel::sessions {
 
 /// Adds the commands for port forwards.
-void add_tunnel_commands(desk::Commands& commands);
+void add_tunnel_commands(bridge::Commands& commands);
 
 }  // namespace vostel::sessions

@@ -11,7 +11,7 @@ constexpr Log log{"vostel_lib::ssh::tunnel"};
 using Kind = connect::ConnectError::Kind;
 
 /// All tunnels, not only those that changed.
-const desk::EventOf<std::vector<TunnelRecord>> tunnels_changed("tunnels-changed");
+const bridge::EventOf<std::vector<TunnelRecord>> tunnels_changed("tunnels-changed");
 
 std::unexpected<Error> stopped() { return fail("The tunnel was stopped."); }
 

@@ -1,7 +1,7 @@
 #pragma once
 
+#include "bridge/events.h"
 #include "connect/connection_manager.h"
-#include "desk/events.h"
 #include "sessions/forwards/tunnel.h"
 
 namespace vostel::sessions {
@@ -54,7 +54,7 @@ BOOST_DESCRIBE_STRUCT(TunnelStartResult, (), (tunnels, failed, opened))
 class Tunnels {
  public:
   struct States {
-    const desk::Events& events;
+    const bridge::Events& events;
     Sessions& sessions;
     connect::ConnectionManager& attempts;
     LastingConnection::States connection;

@@ -65,16 +65,16 @@ Task<Result<void>> sftp_chmod(const FileSessions& sessions, std::string sessionI
 
 }  // namespace
 
-void add_root_commands(desk::Commands& commands) {
+void add_root_commands(bridge::Commands& commands) {
   auto add = [&](std::string name, auto command, std::vector<std::string> keys) {
-    commands.add(std::move(name), desk::all_windows, command, std::move(keys));
+    commands.add(std::move(name), bridge::all_windows, command, std::move(keys));
   };
   add("sftp_enable_elevation", sftp_enable_elevation, {"sessionId", "password"});
   add("sftp_disable_elevation", sftp_disable_elevation, {"sessionId"});
   add("sftp_delete", sftp_delete, {"sessionId", "path"});
   add("sftp_chmod", sftp_chmod, {"sessionId", "path", "mode", "listedUid"});
 
-  using enum desk::LogLine::When;
+  using enum bridge::LogLine::When;
   using enum Log::Level;
   for (auto command : {"sftp_enable_elevation", "sftp_disable_elevation", "sftp_delete", "sftp_chmod"})
     commands.add_log(

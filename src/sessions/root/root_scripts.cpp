@@ -4,7 +4,7 @@
 
 #include "base/embedded.h"
 #include "base/random.h"
-#include "connect/remote_command.h"
+#include "connect/programs/remote_command.h"
 
 namespace vostel::sessions {
 namespace {

@@ -35,7 +35,7 @@ Task<Result<SessionLogFolder>> session_log_reset_folder(LogFolders& folders, acc
 Task<Result<std::optional<SessionLogFolder>>> session_log_choose_folder(LogFolders& folders,
                                                                         account::Scope& scope,
                                                                         desk::Desk& desk,
-                                                                        desk::Caller caller) {
+                                                                        bridge::Caller caller) {
   auto folder = CO_TRY(co_await session_log_folder_guard(folders, scope));
   auto start = co_await rt::use_files([folder]() -> fs::path {
     auto current = folder.resolve_log_folder();
@@ -64,13 +64,13 @@ Task<Result<void>> session_log_open_folder(LogFolders& folders, account::Scope& 
 
 }  // namespace
 
-void add_log_commands(desk::Commands& commands) {
-  commands.add("ssh_session_logs", desk::all_windows, ssh_session_logs);
-  commands.add("ssh_session_logs_forbid", desk::main_window, ssh_session_logs_forbid, {"teamIds"});
-  commands.add("session_log_folder", desk::all_windows, session_log_folder);
-  commands.add("session_log_reset_folder", desk::main_window, session_log_reset_folder);
-  commands.add("session_log_choose_folder", desk::main_window, session_log_choose_folder);
-  commands.add("session_log_open_folder", desk::all_windows, session_log_open_folder);
+void add_log_commands(bridge::Commands& commands) {
+  commands.add("ssh_session_logs", bridge::all_windows, ssh_session_logs);
+  commands.add("ssh_session_logs_forbid", bridge::main_window, ssh_session_logs_forbid, {"teamIds"});
+  commands.add("session_log_folder", bridge::all_windows, session_log_folder);
+  commands.add("session_log_reset_folder", bridge::main_window, session_log_reset_folder);
+  commands.add("session_log_choose_folder", bridge::main_window, session_log_choose_folder);
+  commands.add("session_log_open_folder", bridge::all_windows, session_log_open_folder);
 }
 
 }  // namespace vostel::sessions

@@ -17,7 +17,7 @@ constexpr auto time_to_open = 5s;
 // of the log's end before the session's.
 constexpr auto time_to_close = 200ms;
 
-const desk::EventOf<SessionLogStatus> session_log_changed("ssh-session-log");
+const bridge::EventOf<SessionLogStatus> session_log_changed("ssh-session-log");
 
 Result<LogFile> open_log(const LogFolder& folder, const std::string& label) {
   auto ready = TRY(folder.create_log_folder());

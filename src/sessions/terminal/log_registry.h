@@ -4,7 +4,7 @@
 #include <set>
 
 #include "account/scope.h"
-#include "desk/events.h"
+#include "bridge/events.h"
 #include "sessions/terminal/inputs.h"
 #include "sessions/terminal/log_folder.h"
 #include "sessions/terminal/session_log.h"
@@ -34,7 +34,7 @@ BOOST_DESCRIBE_STRUCT(SessionLogStatus, (), (sessionId, state, path, error))
 class SessionLogRegistry {
  public:
   struct States {
-    const desk::Events& events;
+    const bridge::Events& events;
     const settings::Settings settings;
     const LogFolders& folders;
   };

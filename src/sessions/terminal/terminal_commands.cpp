@@ -3,8 +3,8 @@
 #include "base/log.h"
 #include "base/text.h"
 #include "connect/connector.h"
-#include "connect/os_detect.h"
 #include "connect/page_asker.h"
+#include "connect/programs/os_detect.h"
 #include "desk/desk.h"
 #include "sessions/terminal/terminals.h"
 #include "update/mandatory_gate.h"
@@ -21,7 +21,7 @@ constexpr std::chrono::seconds longest_farewell{2};
 /// and the next "ssh-data-…" continues it. The host has already received the screen's responses to this
 /// output, so the page must not send them again. Once the output is drawn, the page calls `ssh_ack_output`
 /// with 0 bytes.
-const desk::EventOf<Bytes> history_of("ssh-history-");
+const bridge::EventOf<Bytes> history_of("ssh-history-");
 
 struct Connected {
   std::string connectionId, sessionId;
@@ -134,9 +134,9 @@ Task<Result<void>> ssh_disconnect(Sessions& sessions, Terminals& terminals, std:
 
 /// Returns a session's history. With `asEvent`, sends it as the event "ssh-history-ID" instead, in order with
 /// the events for new output: so nothing that is printed meanwhile is sent twice or left out.
-Result<SessionHistory> ssh_get_session_history(account::Scope& scope, const desk::Events& events,
+Result<SessionHistory> ssh_get_session_history(account::Scope& scope, const bridge::Events& events,
                                                desk::Desk& desk, Sessions& sessions, Terminals& terminals,
-                                               desk::Caller caller, std::string sessionId,
+                                               bridge::Caller caller, std::string sessionId,
                                                std::optional<bool> asEvent) {
   auto history = TRY(terminals.history(sessionId));
   if (!asEvent.value_or(false)) return history;
@@ -173,17 +173,18 @@ Task<Result<record::Nullable<vault::OsInfo>>> ssh_detect_os(Sessions& sessions, 
 
 }  // namespace
 
-void add_terminal_commands(desk::Commands& commands) {
-  commands.add("ssh_connect_with_vault_entry", desk::all_windows, ssh_connect_with_vault_entry, {"input"});
-  commands.add("ssh_send_data", desk::all_windows, ssh_send_data, {"sessionId", "data"});
-  commands.add("ssh_resize_terminal", desk::all_windows, ssh_resize_terminal, {"sessionId", "cols", "rows"});
-  commands.add("ssh_ack_output", desk::all_windows, ssh_ack_output, {"sessionId", "bytes"});
-  commands.add("ssh_disconnect", desk::all_windows, ssh_disconnect, {"sessionId"});
-  commands.add("ssh_get_session_history", desk::all_windows, ssh_get_session_history,
+void add_terminal_commands(bridge::Commands& commands) {
+  commands.add("ssh_connect_with_vault_entry", bridge::all_windows, ssh_connect_with_vault_entry, {"input"});
+  commands.add("ssh_send_data", bridge::all_windows, ssh_send_data, {"sessionId", "data"});
+  commands.add("ssh_resize_terminal", bridge::all_windows, ssh_resize_terminal,
+               {"sessionId", "cols", "rows"});
+  commands.add("ssh_ack_output", bridge::all_windows, ssh_ack_output, {"sessionId", "bytes"});
+  commands.add("ssh_disconnect", bridge::all_windows, ssh_disconnect, {"sessionId"});
+  commands.add("ssh_get_session_history", bridge::all_windows, ssh_get_session_history,
                {"sessionId", "asEvent"});
-  commands.add("ssh_clear_session_history", desk::all_windows, ssh_clear_session_history, {"sessionId"});
-  commands.add("ssh_get_server_key", desk::all_windows, ssh_get_server_key, {"sessionId"});
-  commands.add("ssh_detect_os", desk::all_windows, ssh_detect_os, {"sessionId"});
+  commands.add("ssh_clear_session_history", bridge::all_windows, ssh_clear_session_history, {"sessionId"});
+  commands.add("ssh_get_server_key", bridge::all_windows, ssh_get_server_key, {"sessionId"});
+  commands.add("ssh_detect_os", bridge::all_windows, ssh_detect_os, {"sessionId"});
   add_log_commands(commands);
 }
 

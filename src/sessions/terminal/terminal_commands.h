@@ -1,12 +1,12 @@
 #pragma once
 
-#include "desk/commands.h"
+#include "bridge/commands.h"
 
 namespace vostel::sessions {
 
 /// Adds the commands for terminals and their logs.
-void add_terminal_commands(desk::Commands& commands);
+void add_terminal_commands(bridge::Commands& commands);
 
-void add_log_commands(desk::Commands& commands);
+void add_log_commands(bridge::Commands& commands);
 
 }  // namespace vostel::sessions

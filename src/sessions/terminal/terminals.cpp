@@ -87,13 +87,13 @@ class ShellEnd {
   std::optional<RefusedByHost> refused_;
 };
 
-const desk::EventOf<record::Nullable<SessionEnd>> disconnected("ssh-disconnected-");
+const bridge::EventOf<record::Nullable<SessionEnd>> disconnected("ssh-disconnected-");
 /// An empty one means that output was left out because the page was too slow. The page then loads the
 /// history.
-const desk::EventOf<Bytes> output_of("ssh-data-");
+const bridge::EventOf<Bytes> output_of("ssh-data-");
 /// The sessions of terminals in which a program is running that closing them would stop. Sent to each new
 /// listener immediately.
-const desk::EventOf<std::set<std::string>> running("ssh-sessions-running");
+const bridge::EventOf<std::set<std::string>> running("ssh-sessions-running");
 
 /// Adds the carriage returns that a terminal would have added to a program's output.
 Bytes with_line_starts(ByteView output) {

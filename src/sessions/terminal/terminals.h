@@ -1,7 +1,7 @@
 #pragma once
 
 #include "base/log.h"
-#include "desk/events.h"
+#include "bridge/events.h"
 #include "sessions/terminal/end_reason.h"
 #include "sessions/terminal/log_registry.h"
 #include "sessions/terminal/terminal.h"
@@ -25,7 +25,7 @@ struct SessionHistory {
 /// "ssh-sessions-running" lists the terminals in which a program runs.
 class Terminals {
  public:
-  Terminals(account::Scope& scope, const desk::Events& events, Sessions& sessions, SessionLogRegistry& logs)
+  Terminals(account::Scope& scope, const bridge::Events& events, Sessions& sessions, SessionLogRegistry& logs)
       : scope_(scope), events_(events), sessions_(sessions), logs_(logs) {}
 
   /// Callbacks for events in terminals; each may be empty. What they use must outlive this object.
@@ -83,13 +83,13 @@ class Terminals {
   void keep(const std::string& session_id, Terminal& terminal, const SessionEnd& end);
 
   account::Scope& scope_;
-  const desk::Events& events_;
+  const bridge::Events& events_;
   Sessions& sessions_;
   SessionLogRegistry& logs_;
   std::vector<Watcher> watchers_;
   std::deque<Ended> ended_;  ///< the oldest first
   std::set<std::string> busy_;
-  desk::Events::Standing busy_told_;
+  bridge::Events::Standing busy_told_;
 };
 
 }  // namespace vostel::sessions

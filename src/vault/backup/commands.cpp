@@ -1,16 +1,16 @@
 #include "vault/backup/commands.h"
 
 #include "account/password_work.h"
-#include "account/secret_proof.h"
+#include "account/server/secret_proof.h"
 #include "base/clock.h"
 #include "base/log.h"
 #include "base/text.h"
 #include "platform/drives.h"
 #include "platform/folders.h"
-#include "platform/https_client.h"
 #include "rt/file_threads.h"
 #include "vault/backup/automatic.h"
 #include "vault/backup/import.h"
+#include "wire/web/https_client.h"
 
 namespace vostel::vault::backup {
 namespace {
@@ -78,7 +78,7 @@ Result<AutoBackupStatus> status_of(Result<BackupConfig> config) {
 Task<Result<BackupExportResult>> vault_backup_export(account::Scope& scope, account::KeyManagerState& keys,
                                                      const people::TeamKeyManagerState& teams,
                                                      cache::Cache& cache, account::Keychain& keychain,
-                                                     platform::HttpsClient& https, Backups& backups,
+                                                     wire::web::HttpsClient& https, Backups& backups,
                                                      BackupExportInput input) {
   log.info("[VaultBackup] export: {} entries", input.entries.size());
   CO_TRY(check_new_backup_password(input.password));
@@ -146,7 +146,7 @@ Task<Result<BackupImportResult>> vault_backup_import(account::Scope& scope,
 /// Without a folder, backups go to the default one.
 Task<Result<AutoBackupStatus>> vault_backup_auto_enable(account::KeyManagerState& keys, cache::Cache& cache,
                                                         account::Keychain& keychain,
-                                                        platform::HttpsClient& https, Backups& backups,
+                                                        wire::web::HttpsClient& https, Backups& backups,
                                                         AutoBackupEnableInput input) {
   CO_TRY(check_new_backup_password(input.password));
   auto file = CO_TRY(backups.file_of(input.expectedUserId));
@@ -220,13 +220,14 @@ Task<Result<AutoBackupRunResult>> vault_backup_auto_run(account::Scope& scope,
 
 }  // namespace
 
-void add_commands(desk::Commands& commands) {
-  commands.add("vault_backup_export", desk::main_window, vault_backup_export, {"input"});
-  commands.add("vault_backup_import", desk::main_window, vault_backup_import, {"input"});
-  commands.add("vault_backup_auto_enable", desk::main_window, vault_backup_auto_enable, {"input"});
-  commands.add("vault_backup_auto_disable", desk::main_window, vault_backup_auto_disable, {"expectedUserId"});
-  commands.add("vault_backup_status", desk::main_window, vault_backup_status, {"expectedUserId"});
-  commands.add("vault_backup_auto_run", desk::main_window, vault_backup_auto_run, {"input"});
+void add_commands(bridge::Commands& commands) {
+  commands.add("vault_backup_export", bridge::main_window, vault_backup_export, {"input"});
+  commands.add("vault_backup_import", bridge::main_window, vault_backup_import, {"input"});
+  commands.add("vault_backup_auto_enable", bridge::main_window, vault_backup_auto_enable, {"input"});
+  commands.add("vault_backup_auto_disable", bridge::main_window, vault_backup_auto_disable,
+               {"expectedUserId"});
+  commands.add("vault_backup_status", bridge::main_window, vault_backup_status, {"expectedUserId"});
+  commands.add("vault_backup_auto_run", bridge::main_window, vault_backup_auto_run, {"input"});
 
   commands.add_error_log(log, "[VaultBackup] {command}: {error}",
                          {"vault_backup_export", "vault_backup_import", "vault_backup_auto_enable",

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "base/file.h"
-#include "desk/commands.h"
+#include "bridge/commands.h"
 #include "rt/mutex.h"
 #include "vault/backup/account_file.h"
 
@@ -25,6 +25,6 @@ class Backups {
 };
 
 /// Adds the commands that back up and restore the vault. Nothing runs on its own: the pages decide when.
-void add_commands(desk::Commands& commands);
+void add_commands(bridge::Commands& commands);
 
 }  // namespace vostel::vault::backup

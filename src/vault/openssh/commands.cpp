@@ -83,10 +83,10 @@ Task<Result<ConfigExport>> ssh_config_export(account::Scope& scope, const HostMa
 
 }  // namespace
 
-void add_commands(desk::Commands& commands) {
-  commands.add("ssh_config_scan", desk::main_window, ssh_config_scan, {"path"});
-  commands.add("ssh_config_seal_key", desk::main_window, ssh_config_seal_key, {"input"});
-  commands.add("ssh_config_export", desk::main_window, ssh_config_export, {"input"});
+void add_commands(bridge::Commands& commands) {
+  commands.add("ssh_config_scan", bridge::main_window, ssh_config_scan, {"path"});
+  commands.add("ssh_config_seal_key", bridge::main_window, ssh_config_seal_key, {"input"});
+  commands.add("ssh_config_export", bridge::main_window, ssh_config_export, {"input"});
 }
 
 }  // namespace vostel::vault::openssh

@@ -5,9 +5,9 @@
 /// The groups of commands that vault/sharing/commands.cpp adds, and what they share.
 namespace vostel::vault {
 
-void add_team_entry_commands(desk::Commands& commands);
-void add_owner_commands(desk::Commands& commands);
-void add_recipient_commands(desk::Commands& commands);
+void add_team_entry_commands(bridge::Commands& commands);
+void add_owner_commands(bridge::Commands& commands);
+void add_recipient_commands(bridge::Commands& commands);
 
 /// Copies of the keys that an account signs and seals with, for work that continues after the key manager's
 /// lock is released.

@@ -20,7 +20,7 @@ std::unexpected<Error> not_confirmed() {
       "with them. Try again later; if it keeps happening, ask them to open vostel once.");
 }
 
-void add_sharing_commands(desk::Commands& commands) {
+void add_sharing_commands(bridge::Commands& commands) {
   for (auto add : {add_team_entry_commands, add_owner_commands, add_recipient_commands}) add(commands);
 }
 

@@ -282,11 +282,11 @@ Task<Result<RewrapResult>> share_rewrap(account::Scope& scope, cache::Cache& cac
 
 }  // namespace
 
-void add_owner_commands(desk::Commands& commands) {
-  commands.add("share_sign_list", desk::main_window, share_sign_list, {"input"});
-  commands.add("share_note_list", desk::main_window, share_note_list, {"input"});
-  commands.add("share_seal_for_recipient", desk::main_window, share_seal_for_recipient, {"input"});
-  commands.add("share_rewrap", desk::main_window, share_rewrap, {"input"});
+void add_owner_commands(bridge::Commands& commands) {
+  commands.add("share_sign_list", bridge::main_window, share_sign_list, {"input"});
+  commands.add("share_note_list", bridge::main_window, share_note_list, {"input"});
+  commands.add("share_seal_for_recipient", bridge::main_window, share_seal_for_recipient, {"input"});
+  commands.add("share_rewrap", bridge::main_window, share_rewrap, {"input"});
 
   commands.add_error_log(log, "[Sharing] {command}: {error}",
                          {"share_sign_list", "share_note_list", "share_seal_for_recipient", "share_rewrap"});

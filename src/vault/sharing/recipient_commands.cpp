@@ -205,9 +205,9 @@ Task<Result<json::value>> share_load_entry(account::Scope& scope, VaultManagerSt
 
 }  // namespace
 
-void add_recipient_commands(desk::Commands& commands) {
-  commands.add("share_open_received", desk::main_window, share_open_received, {"input"});
-  commands.add("share_load_entry", desk::all_windows, share_load_entry, {"input"});
+void add_recipient_commands(bridge::Commands& commands) {
+  commands.add("share_open_received", bridge::main_window, share_open_received, {"input"});
+  commands.add("share_load_entry", bridge::all_windows, share_load_entry, {"input"});
 
   commands.add_error_log(Log{"vostel_lib::sharing::commands"}, "[Sharing] {command}: {error}",
                          {"share_open_received", "share_load_entry"});

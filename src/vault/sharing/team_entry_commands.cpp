@@ -114,17 +114,17 @@ Task<Result<RotateTeamTekResult>> tm_rotate_team_tek(account::Scope& scope, Team
 
 }  // namespace
 
-void add_team_entry_commands(desk::Commands& commands) {
+void add_team_entry_commands(bridge::Commands& commands) {
   // The same command under two names: pages call one for new entries and the other for changed ones.
-  commands.add("tm_create_vault_entry", desk::all_windows, tm_encrypt_team_entry,
+  commands.add("tm_create_vault_entry", bridge::all_windows, tm_encrypt_team_entry,
                {"teamId", "payloadJson", "entryId", "expectedUserId"});
-  commands.add("tm_encrypt_team_entry", desk::all_windows, tm_encrypt_team_entry,
+  commands.add("tm_encrypt_team_entry", bridge::all_windows, tm_encrypt_team_entry,
                {"teamId", "payload", "entryId", "expectedUserId"});
-  commands.add("tm_bind_team_write", desk::all_windows, tm_bind_team_write,
+  commands.add("tm_bind_team_write", bridge::all_windows, tm_bind_team_write,
                {"teamId", "encryptedCek", "cekNonce", "expectedUserId"});
-  commands.add("tm_rotate_team_tek", desk::main_window, tm_rotate_team_tek, {"input"});
+  commands.add("tm_rotate_team_tek", bridge::main_window, tm_rotate_team_tek, {"input"});
 
-  using enum desk::LogLine::When;
+  using enum bridge::LogLine::When;
   using enum Log::Level;
   commands.add_log(
       log,

@@ -4,10 +4,10 @@
 
 #include "account/device_keys.h"
 #include "account/key_manager.h"
-#include "account/keychain.h"
 #include "account/proxies/commands.h"
 #include "account/proxies/web_sockets.h"
-#include "account/registry.h"
+#include "account/store/keychain.h"
+#include "account/store/registry.h"
 #include "base/encoding.h"
 #include "base/random.h"
 #include "settings/commands.h"
@@ -46,7 +46,7 @@ class Proxies : public test::CommandTest {
   /// Sets the service of this build.
   void belong_to(std::string_view url, const std::string& certificate) {
     service.origin = must(origin_of(url));
-    commands.share(https.emplace(platform::HttpsOptions{.trusted_certificate = certificate}));
+    commands.share(https.emplace(wire::web::HttpsOptions{.trusted_certificate = certificate}));
   }
 
   void sign_in(std::string user_id) {
@@ -58,15 +58,15 @@ class Proxies : public test::CommandTest {
   }
 
   /// Begins a call as a page does; `wait` returns its response.
-  using Pending = std::shared_ptr<std::optional<desk::Answer>>;
+  using Pending = std::shared_ptr<std::optional<bridge::Answer>>;
   Pending begin(std::string name, json::object arguments) {
-    auto pending = std::make_shared<std::optional<desk::Answer>>();
+    auto pending = std::make_shared<std::optional<bridge::Answer>>();
     rt::spawn(context.get_executor(), [](auto& commands, auto pending, auto name, auto arguments) -> Task<> {
       *pending = co_await commands.call({"main"}, std::move(name), std::move(arguments));
     }(commands, pending, std::move(name), std::move(arguments)));
     return pending;
   }
-  desk::Answer wait(const Pending& pending) {
+  bridge::Answer wait(const Pending& pending) {
     while (!*pending) context.run_one();
     return **pending;
   }
@@ -95,10 +95,10 @@ class Proxies : public test::CommandTest {
   CachedDeviceKeys device_keys{context.get_executor(), keychain, folder.path()};
   cache::Cache cache{context.get_executor(), folder.path(), device_of(device_keys, keychain)};
   settings::StoreFiles files{folder.path(), context.get_executor()};
-  std::deque<desk::Event> sent;
-  desk::Events events{[this](desk::Event event) { sent.push_back(std::move(event)); }};
+  std::deque<bridge::Event> sent;
+  bridge::Events events{[this](bridge::Event event) { sent.push_back(std::move(event)); }};
   Service service;
-  std::optional<platform::HttpsClient> https;
+  std::optional<wire::web::HttpsClient> https;
   KeyManagerState keys{context.get_executor()};
 };
 
@@ -131,7 +131,10 @@ class Fetches : public Proxies {
 };
 
 TEST_F(Fetches, HideSessionTokensFromPages) {
-  next = {201, "welcome \xff", {}, {{"Set-Auth-Token", "t1"}, {"Set-Cookie", "c"}, {"ETag", "e"}}};
+  next = {201,
+          "welcome \xff",
+          {},
+          {{"Set-Auth-Token", "t1"}, {"Set-Cookie", "c"}, {"Location", "/"}, {"ETag", "e"}}};
   EXPECT_EQ(fetch(nullptr, {{"body", "hello"}}), "");
   EXPECT_EQ(request.body, "hello");
   EXPECT_EQ(last, json::value({{"status", 201},

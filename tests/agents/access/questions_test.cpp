@@ -21,7 +21,7 @@ class QuestionsTest : public testing::Test {
  public:
   /// The events so far, as "name id".
   std::vector<std::string> heard;
-  desk::Events events{[this](desk::Event event) {
+  bridge::Events events{[this](bridge::Event event) {
     auto payload = json::parse(std::get<std::string>(event.payload)).as_object();
     auto* id = payload.if_contains("id");
     if (!id) id = payload.if_contains("requestId");
@@ -164,7 +164,7 @@ TEST_F(QuestionsTest, AcceptsOnlyOneResponseFromTheWindow) {
   rt::run([](QuestionsTest& test) -> Task<> {
     auto executor = co_await rt::asio::this_coro::executor;
     WindowBridge bridge(executor, test.events);
-    const desk::EventOf<WindowRequest> request("agents://some-request");
+    const bridge::EventOf<WindowRequest> request("agents://some-request");
     auto ask = [&](Result<json::value> answer) -> Task<std::string> {
       auto reply = [](QuestionsTest& test, WindowBridge& bridge, Result<json::value> answer) -> Task<> {
         co_await rt::sleep_for(1ms);

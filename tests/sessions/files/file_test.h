@@ -98,8 +98,8 @@ class TransferTest : public FileTest {
   }
 
   std::chrono::seconds longest_standstill;
-  std::vector<desk::Event> events_sent;
-  desk::Events events{[this](desk::Event event) { events_sent.push_back(std::move(event)); }};
+  std::vector<bridge::Event> events_sent;
+  bridge::Events events{[this](bridge::Event event) { events_sent.push_back(std::move(event)); }};
   std::map<std::string, std::shared_ptr<Files>> sessions{{"s", remote}};
   std::map<std::string, std::shared_ptr<Files>> roots;  ///< of sessions that show root's view
   std::set<std::string> lost;                           ///< sessions that have lost their connection

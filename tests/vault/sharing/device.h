@@ -53,7 +53,7 @@ class Device {
 
  public:
   account::KeyManagerState keys;
-  desk::Commands commands;
+  bridge::Commands commands;
 };
 
 }  // namespace vostel::vault

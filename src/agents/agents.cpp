@@ -1,0 +1,150 @@
+#include "agents/agents.h"
+
+#include "agents/mcp/request_check.h"
+#include "base/clock.h"
+#include "crypto/hash.h"
+
+namespace vostel::agents {
+namespace {
+
+using namespace std::chrono_literals;
+
+constexpr auto between_sweeps = 60s;
+constexpr int64_t between_uses = 60'000;  ///< milliseconds between updates of a key's last use
+
+/// Compares all keys and all bytes, so that the time it takes reveals nothing.
+const AgentKey* find_key(const std::vector<AgentKey>& keys, std::string_view token) {
+  auto hash = crypto::sha256_hex(as_bytes(token));
+  const AgentKey* found = nullptr;
+  for (auto& key : keys)
+    if (equal_in_constant_time(as_bytes(key.tokenHash), as_bytes(hash))) found = &key;
+  return found;
+}
+
+}  // namespace
+
+Agents::Agents(account::Scope& scope, States states)
+    : scope_(scope),
+      events_(states.events),
+      port_(states.port),
+      rights_(scope, states.events, std::move(states.data_folder), states.device_keys),
+      notices_(scope, states.desk, std::move(states.notifications)),
+      activity_(scope, states.events, rights_),
+      approvals_(scope.back_end(), states.events,
+                 {[this](auto& approval) { notices_.announce(approval); },
+                  [this](auto& id) { notices_.settled(id); }}),
+      window_(scope.back_end(), states.events),
+      requests_(scope.back_end(), states.longest_call),
+      connections_(scope.back_end(),
+                   {states.settings, states.hosts, states.known_hosts, states.connector, rights_, window_}),
+      terminals_(scope.back_end(), {states.events, states.sessions, states.terminals, approvals_}),
+      errands_(scope, {rights_, approvals_, requests_, activity_}),
+      box_{rights_, approvals_, activity_, window_, connections_, terminals_, errands_},
+      closed_(scope.back_end()) {}
+
+// The port
+
+Task<> Agents::follow_settings() {
+  auto loaded = co_await rights_.load();
+  if (!scope_.user_id()) co_return;  // the port already responds that vostel is locked
+  auto* documents = loaded ? rights_.get() : nullptr;
+  if (!documents || !documents->access.enabled) {
+    port_.close();
+    end_all();
+    if (std::exchange(listening_, false)) listen_error_.reset();
+    co_return;
+  }
+  auto serve = [self = this, scope = scope_.weak_from_this()](HttpRequest request) -> Task<HttpAnswer> {
+    auto held = scope.lock();
+    if (!held) co_return plain_text_answer(503, locked_text);
+    co_return co_await self->serve(std::move(request));
+  };
+  auto opened = port_.open(documents->access.port, std::move(serve));
+  listening_ = opened.has_value();
+  listen_error_ = opened ? std::nullopt : std::optional(std::move(opened.error().text));
+  if (!std::exchange(sweeping_, true)) scope_.spawn(sweep_regularly());
+}
+
+Task<HttpAnswer> Agents::serve(HttpRequest request) {
+  auto* documents = rights_.get();
+  if (!documents) co_return plain_text_answer(503, locked_text);
+  if (!documents->access.enabled) co_return plain_text_answer(503, "AI agents are switched off in vostel.");
+  auto token = read_bearer_token(request.head);
+  auto* key = token ? find_key(documents->access.keys, *token) : nullptr;
+  if (!key) co_return unknown_key_answer();
+  if (int64_t now = now_ms(); now - key->lastUsedAt.value_or(0) >= between_uses)
+    scope_.spawn(note_use(key->id, now));
+  co_return co_await answer_mcp(std::move(request), [this, agent = Agent{key->id, key->name}](
+                                                        std::string name, json::object arguments) {
+    return call_tool(box_, agent, std::move(name), std::move(arguments));
+  });
+}
+
+Task<> Agents::note_use(std::string key_id, int64_t now) {
+  // The agent may continue even if this can't be saved.
+  (void)co_await rights_.change<AgentAccess>([&](AgentAccess& access) -> Result<bool> {
+    auto key = std::ranges::find(access.keys, key_id, &AgentKey::id);
+    if (key == access.keys.end() || now - key->lastUsedAt.value_or(0) < between_uses) return false;
+    key->lastUsedAt = now;
+    return true;
+  });
+}
+
+Task<> Agents::sweep_regularly() {
+  while (co_await closed_.run(rt::sleep_for(between_sweeps))) {
+    connections_.sweep();
+    terminals_.sweep();
+  }
+}
+
+// Rights that change while agents work
+
+void Agents::end_lost_rights(const Shares& before) {
+  auto after = rights_.in_force();
+  std::set<std::string> lost;
+  for (auto& [host, had] : before) {
+    auto now = after.find(host);
+    if (now != after.end() && now->second == had) continue;
+    approvals_.withdraw([&](auto& approval) {
+      return approval.kind == ApprovalKind::sudoPassword && approval.hostId == host;
+    });
+    if (now == after.end()) terminals_.end([&](auto& terminal) { return terminal.host_id == host; });
+    if (now == after.end() || is_lower(now->second, had))
+      lost.insert(host);
+    else if (now->second.label != had.label)
+      connections_.replace(host);
+  }
+  connections_.end([&](auto& host, auto&) { return lost.contains(host); });
+  approvals_.withdraw_ungrantable();
+}
+
+void Agents::end_work_on(
+    const std::function<bool(const std::string& host_id, const std::vector<std::string>& teams)>& concerned) {
+  connections_.end([&](auto& host, auto& connection) { return concerned(host, connection.teams()); });
+  terminals_.end([&](auto& terminal) { return concerned(terminal.host_id, terminal.teams); });
+  approvals_.withdraw_ungrantable();
+}
+
+void Agents::end_work_of(const std::string& agent_id) {
+  approvals_.withdraw([&](auto& approval) { return approval.agentId == agent_id; });
+  terminals_.end([&](auto& terminal) { return terminal.agent.id == agent_id; });
+}
+
+void Agents::end_all() {
+  approvals_.withdraw([](auto&) { return true; });
+  terminals_.end([](auto&) { return true; });
+  connections_.end_all();
+}
+
+void Agents::close() {
+  if (std::exchange(listening_, false)) port_.lock();
+  closed_.cancel();
+  window_.withdraw_all();
+  errands_.close();
+  end_all();
+  requests_.clear();
+  rights_.close();
+  changed();
+}
+
+}  // namespace vostel::agents

@@ -1,0 +1,258 @@
+#include "connect/programs/elevation.h"
+
+#include <algorithm>
+#include <ranges>
+
+#include "base/embedded.h"
+#include "base/log.h"
+#include "base/random.h"
+#include "base/text.h"
+#include "connect/host_words.h"
+#include "rt/race.h"
+
+namespace vostel::connect {
+namespace {
+
+using namespace std::chrono_literals;
+using ElevationFault = ElevationError::Kind;
+using wire::ssh::Output;
+
+constexpr Log log{"vostel_lib::sftp::elevation"};
+
+constexpr char probe_script[] = {
+#embed "elevation_probe.sh"
+};
+constexpr ScriptLimits probe_limits{64 * 1024, 30s};
+constexpr auto tool_start_limit = 30s;
+constexpr uint32_t longest_greeting = 256 * 1024;
+
+std::unexpected<ElevationError> failed(std::string text, ElevationFault kind = ElevationFault::other) {
+  return std::unexpected(ElevationError{kind, std::move(text)});
+}
+
+/// Returns `introduction: "words"`, or an empty text if there are no words.
+std::string quoted(std::string_view introduction, std::string_view words) {
+  return words.empty() ? "" : fmt::format("{}: \"{}\"", introduction, words);
+}
+
+ElevationError describe(const RemoteFailure& failure) {
+  using enum RemoteFailure::Kind;
+  switch (failure.kind) {
+    case password_wanted:
+      return {ElevationFault::password_required, "sudo needs your password."};
+    case password_refused:
+      return {ElevationFault::wrong_password, "sudo did not accept the password."};
+    case ended_early:
+    case silent:
+      return {ElevationFault::other, "The remote shell did not run the command" +
+                                         (failure.text.empty() ? "." : ": " + failure.text)};
+    case no_channel:
+      return {ElevationFault::other, "Failed to open an SSH channel: " + failure.text, failure.no_room};
+    case refused:
+    case lost:
+      return {ElevationFault::other, "Failed to run a remote command: " + failure.text};
+    case timed_out:
+    case too_much_output:
+      break;
+  }
+  return {ElevationFault::other, failure.text};
+}
+
+/// The stream of a program that should be an SFTP server. It ends if the output doesn't begin like one's.
+class ServerStream final : public wire::ByteStream {
+ public:
+  explicit ServerStream(std::shared_ptr<RemoteProgram> program) : program_(std::move(program)) {}
+
+  /// How the output began, for the error text if the client can't start.
+  struct Beginning {
+    std::string unexpected;  ///< printed before the server's version packet
+    std::optional<RemoteFailure> failure;
+  };
+  std::shared_ptr<const Beginning> beginning() const { return beginning_; }
+
+  Task<Result<size_t, wire::StreamError>> read_some(std::span<uint8_t> into) override {
+    while (rest_.empty()) {
+      auto output = co_await program_->read();
+      if (!output) {
+        beginning_->failure = output.error();
+        co_return std::unexpected(wire::StreamError{wire::StreamError::Kind::closed, output.error().text});
+      }
+      if (!*output) co_return size_t{0};
+      if ((**output).source != Output::standard) continue;
+      rest_ = std::move((**output).bytes);
+      if (!greeted_ && !greets()) co_return size_t{0};
+    }
+    size_t count = std::min(into.size(), rest_.size());
+    std::copy_n(rest_.begin(), count, into.begin());
+    rest_.erase(rest_.begin(), rest_.begin() + static_cast<ptrdiff_t>(count));
+    co_return count;
+  }
+  Task<Result<void, wire::StreamError>> write(ByteView bytes) override {
+    return program_->channel().write(bytes);
+  }
+  Task<> finish_writing() override { return program_->channel().finish_writing(); }
+  void close() override { program_->channel().close(); }
+
+ private:
+  /// Whether the output begins like a version packet: with its length and its type.
+  bool greets() {
+    append(first_, ByteView(rest_).first(std::min<size_t>(5 - first_.size(), rest_.size())));
+    if (first_.size() < 5) return true;
+    uint32_t length = 0;
+    for (uint8_t byte : first_ | std::views::take(4)) length = length << 8 | byte;
+    greeted_ = length >= 1 && length <= longest_greeting && first_[4] == 2;
+    // The version packet may follow directly; it begins with a zero byte.
+    auto printed = as_text(rest_);
+    if (!greeted_) beginning_->unexpected = host_words(printed.substr(0, printed.find('\0')), 120);
+    return greeted_;
+  }
+
+  std::shared_ptr<RemoteProgram> program_;
+  std::shared_ptr<Beginning> beginning_ = std::make_shared<Beginning>();
+  Bytes rest_, first_;
+  bool greeted_ = false;
+};
+
+std::string timed_out(std::string_view tool, const RemoteProgram& program) {
+  return fmt::format("{} did not answer within {} seconds.{}", tool, tool_start_limit.count(),
+                     quoted(" It printed", program.last_words()));
+}
+
+Task<Result<void, RemoteFailure>> type_password(RemoteProgram& program) {
+  while (!program.has_answered()) {
+    auto output = CO_TRY(co_await program.read());
+    if (!output)
+      co_return std::unexpected(RemoteFailure{RemoteFailure::Kind::ended_early, program.last_words()});
+  }
+  co_return Result<void, RemoteFailure>();
+}
+
+/// Why a tool didn't start a server. If it refused, another tool may still work.
+struct StartError : ElevationError {
+  bool refused = false;
+  std::string words = {};  ///< the tool's output
+};
+
+StartError refusal(std::string_view tool, const RemoteProgram& program) {
+  log.info("[SFTP] elevation: {} ended before the program ran (exit status {})", tool,
+           program.exit().status ? fmt::format("Some({})", *program.exit().status) : "None");
+  auto words = program.last_words();
+  auto text = words.empty() ? fmt::format("{} exited without running the command.", tool)
+                            : fmt::format("{} refused: {}", tool, words);
+  return {{ElevationFault::other, std::move(text)}, true, std::move(words)};
+}
+
+using Started = Result<std::shared_ptr<wire::sftp::Client>, StartError>;
+
+Task<Started> start_server(wire::ssh::Connection& connection, std::string_view tool, Launcher launcher,
+                           std::string server) {
+  auto started =
+      co_await RemoteProgram::start(connection, "env LC_MESSAGES=C " + launcher.words + " " + server);
+  if (!started) co_return std::unexpected(StartError{describe(started.error())});
+  auto program = std::make_shared<RemoteProgram>(std::move(*started));
+  auto give_up = [&](StartError error) -> Task<Started> {
+    co_await program->stop();
+    co_return std::unexpected(std::move(error));
+  };
+  if (launcher.prompt) {
+    // The SFTP client must not start earlier: its first packet would be read as the password.
+    program->answer(std::move(*launcher.prompt));
+    auto typed = co_await rt::within(tool_start_limit, type_password(*program));
+    if (!typed) co_return co_await give_up({{ElevationFault::other, timed_out(tool, *program)}});
+    if (!*typed && typed->error().kind == RemoteFailure::Kind::ended_early)
+      co_return co_await give_up(refusal(tool, *program));
+    if (!*typed) co_return co_await give_up({describe(typed->error())});
+  }
+
+  auto stream = std::make_unique<ServerStream>(program);
+  auto beginning = stream->beginning();
+  auto client = co_await wire::sftp::Client::start(std::move(stream), {.answer_limit = tool_start_limit});
+  if (client) co_return std::move(*client);
+  log.debug("[SFTP] elevation: SFTP did not start: {}", client.error().text());
+  if (client.error().kind == wire::sftp::Failure::Kind::timed_out)
+    co_return co_await give_up({{ElevationFault::other, timed_out(tool, *program)}});
+  if (!beginning->unexpected.empty())
+    co_return co_await give_up(
+        {{ElevationFault::other,
+          fmt::format("sftp-server did not start cleanly: the host printed \"{}\" first. Something on the "
+                      "host (a shell start-up file or a PAM module) writes to standard output.",
+                      beginning->unexpected)}});
+  if (beginning->failure) co_return co_await give_up({describe(*beginning->failure)});
+  co_return co_await give_up(refusal(tool, *program));
+}
+
+}  // namespace
+
+RootTools parse_root_tools(std::string_view output) {
+  RootTools tools;
+  const std::pair<std::string_view, std::optional<std::string>*> places[] = {
+      {"sudo", &tools.sudo}, {"doas", &tools.doas}, {"sftp-server", &tools.sftp_server}};
+  auto is_plain = [](char c) {
+    return static_cast<uint8_t>(c) >= 0x20 && c != 0x7F && c != '\'' && c != '\\';
+  };
+  for (auto part : std::views::split(output, '\n')) {
+    std::string_view line(part);
+    while (line.ends_with('\r')) line.remove_suffix(1);
+    for (auto& [name, place] : places) {
+      if (*place || !line.starts_with(name) || line.substr(name.size(), 1) != "=") continue;
+      auto path = line.substr(name.size() + 1);
+      if (path.starts_with('/') && std::ranges::all_of(path, is_plain)) *place = path;
+    }
+  }
+  return tools;
+}
+
+Task<Result<RootTools, ElevationError>> find_root_tools(wire::ssh::Connection& connection) {
+  auto printed = co_await run_script(connection, std::string(embedded(probe_script)), probe_limits);
+  if (!printed) co_return std::unexpected(describe(printed.error()));
+  co_return parse_root_tools(valid_text(std::move(printed->output)));
+}
+
+RootAccess RootAccess::clone() const {
+  return {tool, path, password ? std::optional(password->clone()) : std::nullopt};
+}
+
+Launcher RootAccess::launcher() const {
+  auto quoted_path = posix_quote(path).value_or("false");
+  if (!password) return {quoted_path + " -n --"};
+  auto marker = random_marker("PROMPT");
+  return {quoted_path + " -S -p '" + marker + "' --", PasswordPrompt{marker, password->clone()}};
+}
+
+Task<Result<RootFiles, ElevationError>> open_root_files(wire::ssh::Connection& connection,
+                                                        const RootTools& tools,
+                                                        const SecureString* password) {
+  if (!tools.sudo && !tools.doas) co_return failed("Neither sudo nor doas is installed on this host.");
+  if (!tools.sftp_server)
+    co_return failed(
+        "This host has no sftp-server program to run as root. A server that only offers internal-sftp cannot "
+        "be elevated.");
+  if (password && password->view().find_first_of(std::string_view("\n\r\0", 3)) != std::string_view::npos)
+    co_return failed("The password contains a line break, which sudo cannot read.");
+  auto server = posix_quote(*tools.sftp_server);
+  if (!server) co_return failed(std::move(server.error().text));
+
+  std::string last_words;
+  for (auto [tool, path] : {std::pair("sudo", &tools.sudo), std::pair("doas", &tools.doas)}) {
+    if (!*path) continue;
+    log.info("[SFTP] elevation: trying {} without a password", tool);
+    RootAccess access{tool, **path};
+    auto started = co_await start_server(connection, tool, access.launcher(), *server);
+    if (started) co_return RootFiles{std::move(*started), std::move(access)};
+    if (!started.error().refused) co_return std::unexpected(std::move(started.error()));
+    last_words = std::move(started.error().words);
+  }
+  if (!tools.sudo)
+    co_return failed(
+        "doas did not run sftp-server without a password. vostel can use doas only through a `permit nopass` "
+        "rule, since doas reads passwords from a terminal." +
+        quoted(" doas said", last_words));
+  if (!password) co_return failed("sudo needs your password.", ElevationFault::password_required);
+  log.info("[SFTP] elevation: trying sudo with a password");
+  RootAccess access{"sudo", *tools.sudo, password->clone()};
+  auto started = co_await start_server(connection, "sudo", access.launcher(), *server);
+  if (!started) co_return std::unexpected(std::move(started.error()));
+  co_return RootFiles{std::move(*started), std::move(access)};
+}
+
+}  // namespace vostel::connect

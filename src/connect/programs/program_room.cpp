@@ -1,0 +1,80 @@
+#include "connect/programs/program_room.h"
+
+#include "base/log.h"
+
+namespace vostel::connect {
+namespace {
+
+constexpr Log log{"vostel_lib::ssh::commands"};
+
+Task<> let_go(std::shared_ptr<Connection> connection) {
+  if (connection) (void)co_await leave(std::move(connection));
+}
+
+}  // namespace
+
+const std::shared_ptr<Connection>& ProgramRoom::current() const {
+  return own_ && own_->ssh().is_open() ? own_ : shared_;
+}
+
+void ProgramRoom::end(const std::shared_ptr<Connection>& connection) {
+  --running_;
+  ++ended_;
+  if (connection == own_) own_has_served_ = true;
+  changed_.notify_all();
+}
+
+Task<Result<void>> ProgramRoom::find_room(Attempt& attempt) {
+  attempt.refused = true;
+  --running_;
+  changed_.notify_all();
+  while (ended_ == attempt.ended && current() == attempt.connection && !closed_) {
+    if (failures_ != attempt.failures) co_return fail(failure_);
+    if (running_ > 0 || opening_)
+      co_await changed_.wait();
+    else
+      co_await open_another(attempt.connection);
+  }
+  if (closed_) co_return fail("The session was closed");
+  co_return Result<void>();
+}
+
+Task<> ProgramRoom::open_another(std::shared_ptr<Connection> full) {
+  struct Opening {
+    ProgramRoom& room;
+    explicit Opening(ProgramRoom& room) : room(room) { room.opening_ = true; }
+    ~Opening() {
+      room.opening_ = false;
+      room.changed_.notify_all();
+    }
+  } opening(*this);
+
+  // Otherwise a server that allows no programs at all would get one connection after the other.
+  if (full == own_ && !own_has_served_) {
+    failure_ = "Another connection has no room either";
+    ++failures_;
+    co_return;
+  }
+  log.info("[SSH] Host {} runs no more programs on this connection; opening another one",
+           full->input().hostEntryId);
+  auto another = co_await connector_.open_another(*full, purpose_);
+  if (!another) {
+    failure_ = "Another connection is needed. " + another.error().user_text();
+    ++failures_;
+  } else if (!closed_) {
+    own_has_served_ = false;
+    co_await let_go(std::exchange(own_, std::move(*another)));
+  }
+}
+
+void ProgramRoom::close() {
+  closed_ = true;
+  changed_.notify_all();
+}
+
+Task<> ProgramRoom::disconnect() {
+  shared_.reset();
+  co_await let_go(std::exchange(own_, nullptr));
+}
+
+}  // namespace vostel::connect

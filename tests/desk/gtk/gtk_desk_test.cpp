@@ -1,0 +1,530 @@
+#include "desk/gtk/gtk_desk.h"
+
+#include <fcntl.h>
+#include <gtest/gtest.h>
+#include <signal.h>
+#include <unistd.h>
+
+#include <fstream>
+#include <sstream>
+
+#include "desk/gtk/engine_environment.h"
+#include "desk/gtk/graphics.h"
+#include "support/page_run.h"
+
+namespace vostel::desk {
+namespace {
+
+using bridge::all_windows;
+
+/// The page in the open window. Call it on the main thread.
+WebKitWebView* open_view() {
+  WebKitWebView* view = nullptr;
+  auto* windows = gtk_window_list_toplevels();
+  for (auto* each = windows; each; each = each->next)
+    if (auto* child = gtk_bin_get_child(GTK_BIN(each->data)); child && WEBKIT_IS_WEB_VIEW(child))
+      view = WEBKIT_WEB_VIEW(child);
+  g_list_free(windows);
+  return view;
+}
+
+TEST(GtkDesk, LetsPagesCallOnlyAllowedCommands) {
+  test::PageRun run;
+  run.commands.add("system_os_label", all_windows, +[] { return std::string("Test \"OS\" ü"); });
+  auto seen = run.run(R"js(
+    const attempt = (command, args) => invoke(command, args).catch(String);
+    const replace = (name) => { try { window[name] = 1; return "replaced"; } catch { return "kept"; } };
+    report([
+      await attempt("system_os_label"),
+      await attempt("no_such_command"),
+      await attempt("km_logout"),
+      await attempt("opener.open_url", { url: "file:///etc/passwd" }),
+      window.given,
+      Object.isFrozen(window.__VOSTEL__), replace("__VOSTEL__"),
+      await fetch("https://other.test.invalid").catch((error) => error.name),
+    ]);
+  )js");
+  EXPECT_EQ(json::serialize(seen), json::serialize(json::array{
+                                       "Test \"OS\" ü",
+                                       "Command no_such_command not allowed by ACL",
+                                       "Command km_logout not allowed by ACL",
+                                       "Not allowed to open url file:///etc/passwd",
+                                       "a script",
+                                       true,
+                                       "kept",
+                                       "TypeError",
+                                   }));
+}
+
+/// Makes a sanitizer return freed memory to the system.
+void return_freed_memory() {
+  for (int i = 0; i < 300; i++) ::free(::malloc(1 << 20));
+}
+
+// The engine replaces a page's script context after 10 s without a call, and destroys the new one 10 s later.
+// It crashes then if an answer has left a pointer to freed memory in it, and the memory was returned to the
+// system.
+TEST(GtkDesk, SurvivesAnswersAfterTenSeconds) {
+  static constexpr size_t size = 4 << 20;  // smaller blocks would stay readable after they are freed
+  auto survives = [] {
+    test::PageRun run;
+    run.commands.add(
+        "system_os_label", all_windows, +[]() -> Task<std::string> {
+          co_await rt::sleep_for(std::chrono::milliseconds(10'500));
+          co_return std::string(size, 'x');
+        });
+    run.commands.add("generate_random_bytes", all_windows, return_freed_memory);
+    return run.run(R"js(
+      const { length } = await invoke("system_os_label");
+      await new Promise((resolve) => setTimeout(resolve, 100));
+      await invoke("generate_random_bytes");
+      setTimeout(() => report(length), 10_500);
+    )js") == size;
+  };
+  GTEST_FLAG_SET(death_test_style, "threadsafe");  // starts the test in a new process, with this variable:
+  ::setenv("Malloc", "1", true);                   // the engine uses the system's allocator
+  EXPECT_EXIT(std::_Exit(!survives()), testing::ExitedWithCode(0), "");
+  ::unsetenv("Malloc");
+}
+
+TEST(GtkDesk, RejectsMessagesThatAreNotCalls) {
+  test::PageRun run;
+  auto seen = run.run(R"js(
+    const answers = new Set();
+    for (const message of [{ toString: 1, valueOf: 1 }, "\ud800", null, new Map()])
+      await webkit.messageHandlers.vostel.postMessage(message).catch((error) => answers.add(error.message.slice(-18)));
+    report([...answers]);
+  )js");
+  EXPECT_EQ(json::serialize(seen), R"(["not allowed by ACL"])");
+}
+
+TEST(GtkDesk, DeliversBytesAndJsonInOrder) {
+  test::PageRun run;
+  run.commands.add(
+      "session_get_state", all_windows, +[](test::PageRun& run) {
+        run.desk->deliver({{}, "unheard", "1"});
+        for (int i = 0; i < 300; i++) {
+          // Every tenth is larger than one piece.
+          run.desk->deliver({{}, "bytes", Bytes(i % 10 ? i : 200'000 + i, static_cast<uint8_t>(i))});
+          run.desk->deliver({"main", "json", R"({"__proto__":)" + std::to_string(i) + "}"});
+          run.desk->deliver({"another", "json", "0"});
+        }
+      });
+  auto seen = run.run(R"js(
+    const seen = [];
+    const end = listen("bytes", (bytes) => seen.push([bytes.length % 200_000, bytes[bytes.length - 1] ?? 0]));
+    const done = new Promise((resolve) => {
+      listen("json", (value) => {
+        seen.push(value["__proto__"]);
+        if (seen.length === 600) resolve();
+      });
+    });
+    listen("json", () => { throw new Error("the other listeners don't mind"); });
+    await invoke("session_get_state");
+    await done;
+    end();
+    await invoke("session_get_state");
+    report(seen);
+  )js");
+  json::array expected;
+  for (int i = 0; i < 300; i++) {
+    expected.push_back({i, i % 256});
+    expected.push_back(i);
+  }
+  seen.as_array().resize(std::min<size_t>(seen.as_array().size(), 600));
+  EXPECT_EQ(json::serialize(seen), json::serialize(expected));
+}
+
+TEST(GtkDesk, KeepsHiddenPagesRunning) {
+  test::PageRun run;
+  auto seen = run.run(R"js(
+    const begin = performance.now();
+    for (let i = 0; i < 20; i++) await new Promise((resolve) => setTimeout(resolve, 10));
+    report({ hidden: document.hidden, slow: performance.now() - begin > 5000, width: innerWidth });
+  )js",
+                      {.label = "main", .size = {900, 600}, .visible = false});
+  EXPECT_EQ(json::serialize(seen), R"({"hidden":true,"slow":false,"width":900})");
+}
+
+TEST(GtkDesk, ReopensAWindowAtItsLastPosition) {
+  test::PageRun run;
+  auto file = run.folder / ".window-state.json";
+  ASSERT_TRUE(write_file(file, as_bytes(R"({"main":{"x":40,"y":50,"width":910,"height":620,
+                                                   "maximised":false,"fullscreen":false}})")));
+  auto seen = run.run("report([innerWidth, innerHeight])",
+                      {.label = "main", .size = {1280, 800}, .keeps_place = true});
+  EXPECT_EQ(json::serialize(seen), "[910,620]");
+  EXPECT_EQ(run.desk->find("main")->position, (Point{40, 50}));
+  EXPECT_EQ(as_text(*read_file(file)),
+            R"({"main":{"x":40,"y":50,"width":910,"height":620,"maximised":false,"fullscreen":false}})");
+}
+
+TEST(GtkDesk, OpensWindowsWithinTheMonitor) {
+  test::PageRun run;
+  ASSERT_TRUE(write_file(run.folder / ".window-state.json",
+                         as_bytes(R"({"main":{"x":90000,"y":-50,"width":9000,"height":510,
+                                              "maximised":false,"fullscreen":false}})")));
+  auto seen =
+      run.run("report([innerWidth === screen.width, innerHeight])", {.label = "main", .keeps_place = true});
+  EXPECT_EQ(json::serialize(seen), "[true,510]");
+  EXPECT_EQ(run.desk->find("main")->position, (Point{0, 0}));
+
+  test::PageRun first;
+  EXPECT_EQ(first.run("report(innerWidth === screen.width && innerHeight === screen.height)",
+                      {.label = "main", .size = {9000, 9000}, .smallest = {8000, 8000}}),
+            true);
+}
+
+/// Enlarges the open window, and reports a moment later that it's maximized, as some window managers do.
+void maximise_late() {
+  auto resize = [](void*) -> gboolean {
+    auto* window = GTK_WINDOW(gtk_widget_get_toplevel(GTK_WIDGET(open_view())));
+    gtk_window_resize(window, 1000, 700);
+    return G_SOURCE_REMOVE;
+  };
+  auto maximise = [](void*) -> gboolean {
+    GdkAtom states[] = {gdk_atom_intern("_NET_WM_STATE_MAXIMIZED_HORZ", false),
+                        gdk_atom_intern("_NET_WM_STATE_MAXIMIZED_VERT", false)};
+    gdk_property_change(gtk_widget_get_window(gtk_widget_get_toplevel(GTK_WIDGET(open_view()))),
+                        gdk_atom_intern("_NET_WM_STATE", false), gdk_atom_intern("ATOM", false), 32,
+                        GDK_PROP_MODE_REPLACE, reinterpret_cast<const guchar*>(states), 2);
+    return G_SOURCE_REMOVE;
+  };
+  g_timeout_add(0, resize, nullptr);
+  g_timeout_add(100, maximise, nullptr);
+}
+
+TEST(GtkDesk, SavesTheSizeFromBeforeAWindowWasMaximized) {
+  test::PageRun run;
+  ASSERT_TRUE(
+      write_file(run.folder / ".window-state.json", as_bytes(R"({"main":{"x":0,"y":0,"width":910,"height":620,
+                                              "maximised":false,"fullscreen":false}})")));
+  run.commands.add("system_os_label", all_windows, maximise_late);
+  run.commands.add(
+      "session_get_state", all_windows,
+      +[](test::PageRun& run) { return run.desk->find("main")->maximised; });
+  run.run(R"js(
+    setTimeout(() => invoke("system_os_label"), 500);
+    while (!(await invoke("session_get_state"))) await new Promise((resolve) => setTimeout(resolve, 20));
+    setTimeout(() => report(""), 500);
+  )js",
+          {.label = "main", .keeps_place = true});
+  auto kept = json::parse(as_text(*read_file(run.folder / ".window-state.json"))).at("main");
+  EXPECT_EQ(kept.at("width"), 910);
+  EXPECT_EQ(kept.at("maximised"), true);
+}
+
+/// Gives the keyboard to a window of another program. There is no window manager.
+void focus_another_window() {
+  auto focus = [](void*) -> gboolean {
+    static auto* other = gtk_window_new(GTK_WINDOW_TOPLEVEL);
+    gtk_window_present(GTK_WINDOW(other));
+    return G_SOURCE_REMOVE;
+  };
+  g_idle_add(focus, nullptr);
+}
+
+TEST(GtkDesk, NoticesWhenAWindowLosesTheFocus) {
+  test::PageRun run;
+  run.commands.add(
+      "session_get_state", all_windows, +[](test::PageRun& run) { return run.desk->find("main")->focused; });
+  run.commands.add("system_os_label", all_windows, focus_another_window);
+  auto seen = run.run(R"js(
+    const until = async (focused) => {
+      while ((await invoke("session_get_state")) !== focused) await new Promise((resolve) => setTimeout(resolve, 20));
+    };
+    await until(true);
+    const taking = setInterval(() => invoke("system_os_label"), 100);
+    await until(false);
+    clearInterval(taking);
+    report("lost");
+  )js",
+                      {.label = "main"});
+  EXPECT_EQ(seen, "lost");
+}
+
+TEST(GtkDesk, ReloadsAPageWhoseProcessHasCrashed) {
+  test::PageRun run;
+  run.revivals = {.most = 1, .sound_after = {}};  // each page counts as having run long enough
+  run.commands.add(
+      "system_os_label", all_windows, +[] {
+        static int pages = 0;
+        auto end_process = [](void*) -> gboolean {
+          webkit_web_view_terminate_web_process(open_view());
+          return G_SOURCE_REMOVE;
+        };
+        if (++pages < 3) g_idle_add(end_process, nullptr);
+        return pages;
+      });
+  EXPECT_EQ(run.run("if (await invoke('system_os_label') === 3) report('back')"), "back");
+}
+
+/// Another program's window in the corner, from which a file can be dragged.
+gboolean show_file(void*) {
+  auto* window = gtk_window_new(GTK_WINDOW_POPUP);
+  auto get = [](GtkWidget*, GdkDragContext*, GtkSelectionData* data, unsigned, unsigned, void*) {
+    const char* addresses[] = {"file:///a%20b", nullptr};
+    gtk_selection_data_set_uris(data, const_cast<char**>(addresses));
+  };
+  gtk_drag_source_set(window, GDK_BUTTON1_MASK, nullptr, 0, GDK_ACTION_COPY);
+  gtk_drag_source_add_uri_targets(window);
+  g_signal_connect(window, "drag-data-get", G_CALLBACK(+get), nullptr);
+  gtk_window_resize(GTK_WINDOW(window), 50, 50);
+  gtk_widget_show(window);
+  return G_SOURCE_REMOVE;
+}
+
+TEST(GtkDesk, ReportsThePathsOfDroppedFiles) {
+  test::PageRun run;
+  g_idle_add(show_file, nullptr);
+  run.commands.add("system_os_label", all_windows,
+                   +[](test::PageRun& run, std::string moves) {
+                     auto command = "xdotool mousemove " + moves;
+                     for (size_t at; (at = command.find(" > ")) != command.npos;)
+                       command.replace(at, 3, " sleep 0.05 mousemove ");
+                     EXPECT_EQ(std::system(command.c_str()), 0);
+                     return run.dropped;
+                   },
+                   {"moves"});
+  auto seen = run.run(R"js(
+    document.body.innerHTML = "<p draggable=true style='margin: 200px; height: 100px'>text";
+    document.querySelector("p").ondragstart = (event) => event.dataTransfer.setData("text/plain", "text");
+    let accepted;
+    window.ondragover = (event) => { event.preventDefault(); accepted += 1; };
+    const drop = (moves) => new Promise(async (done) => {
+      window.ondrop = (event) => { event.preventDefault(); done(invoke("system_os_label", { moves: "1 1" })); };
+      setTimeout(done, 60_000, "no drop");
+      await invoke("system_os_label", { moves });
+      // The source hears that it may drop before it tells of another move.
+      const [x, y] = moves.split(" ").slice(-2);
+      for (accepted = 0; accepted < 3;) await invoke("system_os_label", { moves: `${x} ${y - 1} > ${x} ${y}` });
+      invoke("system_os_label", { moves: `${x} ${y} mouseup 1` });
+    });
+    const hover = "20 20 mousedown 1 > 60 60 > 100 100 > 110 110";
+    await invoke("system_os_label", { moves: hover + " > 60 60 > 20 20 mouseup 1 sleep 0.5" });
+    report([await drop("250 250 mousedown 1 > 260 260 > 300 350 > 300 360 > 300 370"), await drop(hover)]);
+  )js");
+  EXPECT_EQ(json::serialize(seen), R"([[],["/a b"]])");
+}
+
+TEST(GtkDesk, RestartsAPageInANewProcess) {
+  test::PageRun run;
+  run.commands.add(
+      "system_os_label", all_windows,
+      +[](test::PageRun& run) { run.desk->tell("main", window::Restart{"/?locked=1"}); });
+  EXPECT_EQ(run.run("location.search ? report(location.search) : invoke('system_os_label')"), "?locked=1");
+}
+
+TEST(GtkDesk, KeepsPagesFromInheritingDescriptors) {
+  int connection = ::dup(0);
+  test::PageRun().run("report(1)");
+  EXPECT_TRUE(::fcntl(connection, F_GETFD) & FD_CLOEXEC);
+  ::close(connection);
+}
+
+std::string content(const fs::path& path) {
+  std::ifstream stream(path);
+  return std::string(std::istreambuf_iterator(stream), {});
+}
+
+/// Whether the browser engine in a descendant of a process has loaded a library. Ignores the display server,
+/// which is a descendant too.
+bool pages_use(std::string_view library, const std::string& process = "self") {
+  for (auto& thread : fs::directory_iterator("/proc/" + process + "/task")) {
+    std::istringstream children(content(thread.path() / "children"));
+    for (std::string child; children >> child;) {
+      auto memory = content("/proc/" + child + "/maps");
+      if (memory.contains("libwebkit2gtk") && memory.contains(library)) return true;
+      if (pages_use(library, child)) return true;
+    }
+  }
+  return false;
+}
+
+TEST(GtkDesk, DrawsWithoutLoadingACompiler) {
+  if (has_graphics_processor()) GTEST_SKIP() << "this computer draws with OpenGL";
+  test::PageRun run;
+  run.commands.add(
+      "system_os_label", all_windows,
+      +[] { return content("/proc/self/maps").contains("libLLVM") || pages_use("libLLVM"); });
+  auto seen = run.run(R"js(
+    const canvas = document.createElement("canvas").getContext("2d");
+    canvas.fillRect(0, 0, 9, 9);
+    report([canvas.getImageData(5, 5, 1, 1).data[3], await invoke("system_os_label")]);
+  )js");
+  EXPECT_EQ(json::serialize(seen), "[255,false]");
+}
+
+TEST(GtkDesk, LoadsNoVoicesForItsPages) {
+  test::PageRun run;
+  run.commands.add("system_os_label", all_windows, +[] { return pages_use("/libflite"); });
+  EXPECT_EQ(json::serialize(run.run("report(await invoke('system_os_label'))")), "false");
+}
+
+TEST(GtkDesk, FallsBackToTheSystemGraphicsDriver) {
+  if (has_graphics_processor()) GTEST_SKIP() << "this computer draws with OpenGL";
+  test::PageRun run;
+  run.commands.add(
+      "system_os_label", all_windows, +[](test::PageRun& run) {
+        std::ofstream(engine_folder(run.folder.path()) / "no_opengl.json") << "nothing";
+        EXPECT_TRUE(run.desk->open({.label = "detached-1", .page = "/?second"}));
+      });
+  auto seen = run.run(R"js(
+    if (location.search) report("drawn");
+    else invoke("system_os_label");
+  )js");
+  EXPECT_EQ(json::serialize(seen), "\"drawn\"");
+}
+
+TEST(GtkDesk, HidesTheEnginesVariablesFromOtherPrograms) {
+  test::PageRun().run("report(1)");
+  EXPECT_STREQ(::getenv("JSC_useCodeCache"), "0");
+  auto others = environment_of_others();
+  for (auto* variable : {"JSC_useCodeCache=", "LD_LIBRARY_PATH="})
+    EXPECT_TRUE(std::ranges::none_of(others, [&](char* entry) {
+      return entry && std::string_view(entry).starts_with(variable);
+    })) << variable;
+  EXPECT_GT(others.size(), 2);
+}
+
+TEST(GtkDesk, ReportsThePointerOutsideItsWindows) {
+  test::PageRun run;
+  run.commands.add(
+      "system_os_label", all_windows, +[](Desk& desk) -> Task<std::vector<double>> {
+        auto pointer = co_await desk.pointer();
+        auto window = *desk.find("main");
+        co_return std::vector{pointer->at.x, pointer->at.y, double(pointer->pressed), window.position.x};
+      });
+  auto seen = run.run("report(await invoke('system_os_label'))",
+                      {.label = "main", .size = {900, 600}, .position = Point{30, 20}});
+  EXPECT_EQ(seen.at(2).to_number<int>(), 0);
+  EXPECT_EQ(seen.at(3).to_number<int>(), 30);
+}
+
+TEST(GtkDesk, FindsTheWindowThatTheUserSees) {
+  test::PageRun run;
+  g_idle_add(show_file, nullptr);  // another program's, over the corner of the main window
+  run.commands.add(
+      "system_os_label", all_windows, +[](Desk& desk) -> Task<std::vector<std::string>> {
+        (void)desk.open({.label = "detached-1", .size = {800, 500}, .position = Point{400, 300}});
+        (void)desk.open({.label = "detached-hidden", .visible = false});
+        while (co_await desk.window_at({500, 400}, "") != "detached-1")
+          co_await rt::sleep_for(std::chrono::milliseconds(10));
+        struct {
+          Point at;
+          std::string except;
+        } points[] = {{{100, 100}, ""},
+                      {{500, 400}, ""},
+                      {{1150, 750}, ""},
+                      {{500, 400}, "detached-1"},
+                      {{1150, 750}, "detached-1"},
+                      {{20, 20}, ""},
+                      {{20, 20}, "main"},
+                      {{1500, 20}, ""}};
+        std::vector<std::string> seen;
+        for (auto& [at, except] : points) seen.push_back((co_await desk.window_at(at, except)).value_or("-"));
+        co_return seen;
+      });
+  auto seen = run.run("report(await invoke('system_os_label'))",
+                      {.label = "main", .size = {900, 600}, .position = Point{0, 0}});
+  EXPECT_EQ(json::serialize(seen), R"(["main","detached-1","detached-1","main","-","-","-","-"])");
+}
+
+TEST(GtkDesk, KnowsWhichWindowHasTheFocus) {
+  test::PageRun run;
+  run.commands.add(
+      "system_os_label", all_windows, +[](Desk& desk) -> Task<std::string> {
+        (void)desk.open({.label = "other", .page = "/?other"});
+        std::string seen;
+        for (std::string number : {"%1", "%2", "%1"}) {
+          auto focus = "xdotool search --sync --onlyvisible --name '^page$' windowfocus --sync " + number;
+          while (std::system(focus.c_str()) != 0)  // the other window may not be there yet
+            co_await rt::sleep_for(std::chrono::milliseconds(50));
+          co_await rt::sleep_for(std::chrono::milliseconds(200));
+          for (auto& window : desk.windows()) seen += window.focused ? window.label + " " : "";
+        }
+        co_return seen;
+      });
+  auto seen = run.run("if (!location.search) report(await invoke('system_os_label'))");
+  EXPECT_TRUE(seen == "main other main " || seen == "other main other ") << seen;
+}
+
+TEST(GtkDesk, RemovesASecretFromTheClipboard) {
+  test::PageRun run;
+  run.commands.add("system_os_label", all_windows, +[](Desk& desk) { desk.take_back_secret(); });
+  auto seen = run.run(R"js(
+    const copied = [];
+    const look = async () => copied.push(await invoke("clipboard-manager.read_text"));
+    await invoke("clipboard-manager.write_secret", { text: "words" });
+    await look();
+    await invoke("system_os_label");
+    await look();
+    await invoke("clipboard-manager.write_text", { text: "a text" });
+    await invoke("system_os_label");
+    await look();
+    report(copied);
+  )js");
+  EXPECT_EQ(json::serialize(seen), R"(["words","","a text"])");
+}
+
+TEST(GtkDesk, EndsOnSigterm) {
+  test::PageRun run;
+  run.commands.add("system_os_label", all_windows, +[] { ::kill(::getpid(), SIGTERM); });
+  EXPECT_EQ(run.run("invoke('system_os_label')"), nullptr);
+}
+
+// A foreign page can't get into a window on its own, so the test loads one directly.
+TEST(GtkDesk, TellsPagesTheirTitleAndMonitor) {
+  test::PageRun run;
+  auto seen = run.run(R"js(
+    while ((await invoke("window.title")) !== "page");
+    const monitor = await invoke("window.current_monitor");
+    report([monitor.size.width === screen.width, await invoke("window.scale_factor") === devicePixelRatio]);
+  )js");
+  EXPECT_EQ(json::serialize(seen), "[true,true]");
+}
+
+TEST(GtkDesk, SavesThePlacesOfWindowsWhenAPageAsks) {
+  test::PageRun run;
+  run.commands.add(
+      "system_os_label", all_windows,
+      +[](test::PageRun& run) { return fs::exists(run.folder / ".window-state.json"); });
+  auto seen = run.run(R"js(
+    const before = await invoke("system_os_label");
+    await invoke("window-state.save_window_state");
+    report([before, await invoke("system_os_label")]);
+  )js");
+  EXPECT_EQ(json::serialize(seen), "[false,true]");
+}
+
+TEST(GtkDesk, RejectsCallsFromForeignPages) {
+  struct Seen {
+    test::PageRun run;
+    std::string title;
+  } seen;
+
+  auto put_page = [](void* seen) -> gboolean {
+    auto* view = open_view();
+    if (!view || webkit_web_view_is_loading(view)) return G_SOURCE_CONTINUE;
+
+    auto titled = [](WebKitWebView* view, GParamSpec*, Seen* seen) {
+      std::string title = webkit_web_view_get_title(view);
+      if (!title.contains(',')) return;
+      seen->title = title;
+      seen->run.desk->quit(0);
+    };
+    g_signal_connect(view, "notify::title", G_CALLBACK(+titled), seen);
+    webkit_web_view_load_alternate_html(view, R"html(<script>
+      const call = (text) => webkit.messageHandlers.vostel.postMessage(text).catch((error) => error.message);
+      call("system_os_label\n{}").then((answer) => document.title = typeof __VOSTEL__ + ", " + answer);
+    </script>)html",
+                                        "https://evil.test.invalid/", nullptr);
+    return G_SOURCE_REMOVE;
+  };
+  g_timeout_add(20, put_page, &seen);
+  seen.run.run("");
+  EXPECT_EQ(seen.title, "undefined, !other Command system_os_label not allowed by ACL");
+}
+
+}  // namespace
+}  // namespace vostel::desk
