@@ -27,7 +27,7 @@ Channel::~Channel() { close(); }
 
 template <class T>
 Task<T> Channel::on_strand(Task<T> task) {
-  return run_on(state_->core->strand, state_, std::move(task));
+  return run_on(state_->connection->strand, state_, std::move(task));
 }
 
 Task<Result<>> Channel::request(std::string name, bool wants_reply, Bytes details) {
@@ -84,7 +84,7 @@ Task<Result<>> Channel::signal(std::string name) {
 
 Task<Result<>> Channel::answered() { return on_strand(state_->answered()); }
 
-rt::Executor Channel::executor() const { return state_->core->strand; }
+rt::Executor Channel::executor() const { return state_->connection->strand; }
 
 Task<Result<ChannelEvent>> Channel::next() {
   return [](std::shared_ptr<State> state) -> Task<Result<ChannelEvent>> {
@@ -110,17 +110,19 @@ Task<> Channel::finish_writing() { return on_strand(state_->finish_writing()); }
 void Channel::close() {
   state_->inbox.end(Error(Error::Kind::cancelled, "The channel was closed"));
   state_->inbox.ring();
-  rt::asio::post(state_->core->strand, [state = state_] { state->close(); });
+  rt::asio::post(state_->connection->strand, [state = state_] { state->close(); });
 }
 
 // On the connection's strand
 
-Channel::State::State(std::shared_ptr<Core> owner, uint32_t id)
-    : core(std::move(owner)),
+Channel::State::State(std::shared_ptr<ConnectionState> owner, uint32_t id)
+    : connection(std::move(owner)),
       id(id),
-      inbox([this] { rt::asio::post(core->strand, [self = shared_from_this()] { self->give_window(); }); }),
-      changed(core->strand),
-      writing(core->strand) {}
+      inbox([this] {
+        rt::asio::post(connection->strand, [self = shared_from_this()] { self->give_window(); });
+      }),
+      changed(connection->strand),
+      writing(connection->strand) {}
 
 Task<Result<>> Channel::State::opened() {
   while (!open && !ended) co_await changed.wait();
@@ -139,11 +141,11 @@ Task<Result<>> Channel::State::write(ByteView bytes) {
     if (end_of_data_sent) co_return fail(Error::Kind::invalid, "The channel is already closed for writing");
     if (window == 0) {
       co_await changed.wait();
-    } else if (core->congested()) {
-      CO_TRY(co_await core->writable());
+    } else if (connection->congested()) {
+      CO_TRY(co_await connection->writable());
     } else {
       size_t size = std::min<uint64_t>({bytes.size(), window, largest});
-      core->send_data(peer, bytes.first(size));
+      connection->send_data(peer, bytes.first(size));
       window -= size;
       bytes = bytes.subspan(size);
     }
@@ -154,12 +156,12 @@ Task<Result<>> Channel::State::write(ByteView bytes) {
 Task<> Channel::State::finish_writing() {
   auto turn = co_await writing.lock();
   if (ended || std::exchange(end_of_data_sent, true)) co_return;
-  core->send(ChannelEof{peer});
+  connection->send(ChannelEof{peer});
 }
 
 Task<Result<>> Channel::State::request(std::string name, bool wants_reply, Bytes details) {
   if (ended) co_return std::unexpected(*ended);
-  core->send(ChannelRequest{peer, name, wants_reply}, details);
+  connection->send(ChannelRequest{peer, name, wants_reply}, details);
   if (wants_reply) unanswered.push_back(std::move(name));
   co_return Result<>();
 }
@@ -176,7 +178,7 @@ Task<Result<>> Channel::State::answered() {
 void Channel::State::close() {
   end(Error(Error::Kind::cancelled, "The channel was closed"));
   abandoned = true;
-  if (open && !std::exchange(close_sent, true)) core->send(ChannelClose{peer});
+  if (open && !std::exchange(close_sent, true)) connection->send(ChannelClose{peer});
 }
 
 void Channel::State::end(Error reason) {
@@ -190,7 +192,7 @@ void Channel::State::give_window() {
   uint32_t bytes = ended ? 0 : inbox.taken();
   if (bytes == 0) return;
   peer_window += bytes;
-  core->send(ChannelWindowAdjust{peer, bytes});
+  connection->send(ChannelWindowAdjust{peer, bytes});
 }
 
 }  // namespace vostel::wire::ssh

@@ -80,7 +80,7 @@ class Channel final : public ByteStream {
   void close() override;
 
  private:
-  friend class Core;
+  friend class ConnectionState;
   struct State;
   explicit Channel(std::shared_ptr<State> state) : state_(std::move(state)) {}
   template <class T>

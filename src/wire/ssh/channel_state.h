@@ -3,7 +3,7 @@
 #include <deque>
 
 #include "rt/mutex.h"
-#include "wire/ssh/core.h"
+#include "wire/ssh/connection_state.h"
 
 namespace vostel::wire::ssh {
 
@@ -12,7 +12,7 @@ struct Channel::State : std::enable_shared_from_this<State> {
   static constexpr uint32_t window_size = 2 * 1024 * 1024;
   static constexpr uint32_t largest_data = 32 * 1024;
 
-  State(std::shared_ptr<Core> core, uint32_t id);
+  State(std::shared_ptr<ConnectionState> connection, uint32_t id);
 
   Task<Result<>> opened();
   Task<Result<>> write(ByteView bytes);
@@ -27,7 +27,7 @@ struct Channel::State : std::enable_shared_from_this<State> {
   /// Enlarges the server's window by what the reader has taken.
   void give_window();
 
-  const std::shared_ptr<Core> core;
+  const std::shared_ptr<ConnectionState> connection;
   const uint32_t id;
   Inbox inbox;
 

@@ -1,6 +1,6 @@
 #include "wire/ssh/connection.h"
 
-#include "wire/ssh/core.h"
+#include "wire/ssh/connection_state.h"
 #include "wire/ssh/tcp_stream.h"
 
 namespace vostel::wire::ssh {
@@ -20,9 +20,9 @@ Connection::~Connection() { close(); }
 
 Task<Result<std::unique_ptr<Connection>>> Connection::open(Task<Result<std::unique_ptr<ByteStream>>> stream,
                                                            ConnectionOptions options) {
-  auto core =
-      CO_TRY(co_await rt::on(rt::new_wire_strand(), Core::open(std::move(stream), std::move(options))));
-  co_return std::unique_ptr<Connection>(new Connection(std::move(core)));
+  auto state = CO_TRY(
+      co_await rt::on(rt::new_wire_strand(), ConnectionState::open(std::move(stream), std::move(options))));
+  co_return std::unique_ptr<Connection>(new Connection(std::move(state)));
 }
 
 Task<Result<std::unique_ptr<Connection>>> Connection::connect(std::string host, uint16_t port,
@@ -36,13 +36,13 @@ Task<Result<std::unique_ptr<Connection>>> Connection::over(std::unique_ptr<ByteS
   return open(ready(std::move(stream)), std::move(options));
 }
 
-const PublicKey& Connection::host_key() const { return core_->host_key; }
-const std::string& Connection::server_identification() const { return core_->server_identification; }
-std::optional<Error> Connection::end_reason() const { return core_->end_reason(); }
-void Connection::close() { core_->close(); }
+const PublicKey& Connection::host_key() const { return state_->host_key; }
+const std::string& Connection::server_identification() const { return state_->server_identification; }
+std::optional<Error> Connection::end_reason() const { return state_->end_reason(); }
+void Connection::close() { state_->close(); }
 
 Task<Result<std::unique_ptr<Channel>>> Connection::open_session() {
-  return run_on(core_->strand, core_, core_->open_channel("session", {}));
+  return run_on(state_->strand, state_, state_->open_channel("session", {}));
 }
 
 Task<Result<std::unique_ptr<Channel>>> Connection::open_tcp(std::string host, uint16_t port,
@@ -50,21 +50,21 @@ Task<Result<std::unique_ptr<Channel>>> Connection::open_tcp(std::string host, ui
                                                             uint16_t originator_port) {
   Bytes details;
   BlobWriter(details).string(host).u32(port).string(originator).u32(originator_port);
-  return run_on(core_->strand, core_, core_->open_channel("direct-tcpip", std::move(details)));
+  return run_on(state_->strand, state_, state_->open_channel("direct-tcpip", std::move(details)));
 }
 
-Task<> Connection::ended() { return run_on(core_->strand, core_, core_->ended()); }
+Task<> Connection::ended() { return run_on(state_->strand, state_, state_->ended()); }
 
 Task<bool> Connection::responds(std::chrono::milliseconds limit) {
-  return run_on(core_->strand, core_, core_->responds(limit));
+  return run_on(state_->strand, state_, state_->responds(limit));
 }
 
 Task<> Connection::probe(std::chrono::milliseconds limit) {
-  return run_on(core_->strand, core_, core_->probe(limit));
+  return run_on(state_->strand, state_, state_->probe(limit));
 }
 
 Task<Result<>> Connection::disconnect(std::string text, std::string language, uint32_t reason) {
-  return run_on(core_->strand, core_, core_->disconnect(reason, std::move(text), std::move(language)));
+  return run_on(state_->strand, state_, state_->disconnect(reason, std::move(text), std::move(language)));
 }
 
 }  // namespace vostel::wire::ssh

@@ -11,7 +11,7 @@
 
 namespace vostel::wire::ssh {
 
-class Core;
+class ConnectionState;
 
 struct ConnectionOptions {
   TransportOptions transport;
@@ -101,11 +101,11 @@ class Connection {
   void close();
 
  private:
-  explicit Connection(std::shared_ptr<Core> core) : core_(std::move(core)) {}
+  explicit Connection(std::shared_ptr<ConnectionState> state) : state_(std::move(state)) {}
   static Task<Result<std::unique_ptr<Connection>>> open(Task<Result<std::unique_ptr<ByteStream>>> stream,
                                                         ConnectionOptions options);
 
-  std::shared_ptr<Core> core_;
+  std::shared_ptr<ConnectionState> state_;
 };
 
 }  // namespace vostel::wire::ssh

@@ -1,6 +1,6 @@
 #include "wire/ssh/sign_in.h"
 
-#include "wire/ssh/core.h"
+#include "wire/ssh/connection_state.h"
 
 namespace vostel::wire::ssh {
 namespace {
@@ -13,13 +13,13 @@ std::unexpected<Error> not_understood() {
 }
 
 /// Reads a refusal or a success. The caller must handle its method's own messages before.
-Result<SignInAnswer> verdict(Core& core, ByteView message) {
+Result<SignInAnswer> verdict(ConnectionState& connection, ByteView message) {
   BlobReader in(message);
   SignInAnswer answer;
   switch (in.u8()) {
     case SignInSuccess::number:
       answer.signed_in = true;
-      core.signed_in();
+      connection.signed_in();
       break;
     case SignInFailure::number: {
       auto failure = read_members<SignInFailure>(in);
@@ -30,7 +30,7 @@ Result<SignInAnswer> verdict(Core& core, ByteView message) {
     default:
       return not_understood();
   }
-  answer.banner = core.take_banner();
+  answer.banner = connection.take_banner();
   return answer;
 }
 
@@ -47,28 +47,30 @@ auto call_back(const rt::Executor& caller, const Function& function, Arguments..
 
 // One step for each kind of proof, on the connection's strand.
 
-Task<Result<SignInAnswer>> step(Core& core, std::string_view user, NoProof&, const rt::Executor&) {
-  co_return verdict(
-      core,
-      CO_TRY(co_await core.ask([&](BlobWriter& out) { write(out, SignInRequest{user, service, "none"}); })));
+Task<Result<SignInAnswer>> step(ConnectionState& connection, std::string_view user, NoProof&,
+                                const rt::Executor&) {
+  co_return verdict(connection, CO_TRY(co_await connection.ask([&](BlobWriter& out) {
+                      write(out, SignInRequest{user, service, "none"});
+                    })));
 }
 
-Task<Result<SignInAnswer>> step(Core& core, std::string_view user, Password& proof, const rt::Executor&) {
+Task<Result<SignInAnswer>> step(ConnectionState& connection, std::string_view user, Password& proof,
+                                const rt::Executor&) {
   // The password is encrypted directly from its own memory, so that no copy is left.
-  auto answer = CO_TRY(co_await core.ask(
+  auto answer = CO_TRY(co_await connection.ask(
       [&](BlobWriter& out) {
         write(out, SignInRequest{user, service, "password"});
         out.boolean(false).u32(uint32_t(proof.password.size()));
       },
       as_bytes(proof.password.view())));
-  if (!is_question(answer)) co_return verdict(core, answer);
+  if (!is_question(answer)) co_return verdict(connection, answer);
 
   BlobReader in(answer);
   in.u8();
   auto request = read<PasswordChangeRequest>(in);
   if (!request) co_return not_understood();
   co_return SignInAnswer{.remaining = {"password"},
-                         .banner = core.take_banner(),
+                         .banner = connection.take_banner(),
                          .password_change = std::string(request->prompt)};
 }
 
@@ -86,9 +88,9 @@ Result<KeyboardInteractive::Request> read_prompts(const Bytes& message) {
   return result;
 }
 
-Task<Result<SignInAnswer>> step(Core& core, std::string_view user, KeyboardInteractive& proof,
-                                const rt::Executor& caller) {
-  auto message = CO_TRY(co_await core.ask([&](BlobWriter& out) {
+Task<Result<SignInAnswer>> step(ConnectionState& connection, std::string_view user,
+                                KeyboardInteractive& proof, const rt::Executor& caller) {
+  auto message = CO_TRY(co_await connection.ask([&](BlobWriter& out) {
     write(out, SignInRequest{user, service, "keyboard-interactive"});
     out.string("").string("");  // no language, no submethods
   }));
@@ -105,10 +107,10 @@ Task<Result<SignInAnswer>> step(Core& core, std::string_view user, KeyboardInter
     buffer.reserve(size);  // a growing buffer would leave copies of the answers
     for (auto& answer : answers) BlobWriter(buffer).string(answer.view());
     SecretBytes secret(std::move(buffer));
-    message = CO_TRY(co_await core.ask(
+    message = CO_TRY(co_await connection.ask(
         [&](BlobWriter& out) { write(out, PromptsResponse{uint32_t(answers.size())}); }, secret.view()));
   }
-  co_return verdict(core, message);
+  co_return verdict(connection, message);
 }
 
 /// The first part of a request with a key. The signature covers it, after the session's id.
@@ -120,20 +122,23 @@ Bytes key_request(std::string_view user, bool is_signed, std::string_view algori
   return request;
 }
 
-Bytes to_sign(const Core& core, ByteView request) {
+Bytes to_sign(const ConnectionState& connection, ByteView request) {
   Bytes data;
-  BlobWriter(data).string(core.session_id).bytes(request);
+  BlobWriter(data).string(connection.session_id).bytes(request);
   return data;
 }
 
-Task<Result<SignInAnswer>> send_signed(Core& core, const Bytes& request, const Bytes& signature) {
+Task<Result<SignInAnswer>> send_signed(ConnectionState& connection, const Bytes& request,
+                                       const Bytes& signature) {
   co_return verdict(
-      core, CO_TRY(co_await core.ask([&](BlobWriter& out) { out.bytes(request).string(signature); })));
+      connection,
+      CO_TRY(co_await connection.ask([&](BlobWriter& out) { out.bytes(request).string(signature); })));
 }
 
-Task<Result<SignInAnswer>> step(Core& core, std::string_view user, Key& proof, const rt::Executor&) {
+Task<Result<SignInAnswer>> step(ConnectionState& connection, std::string_view user, Key& proof,
+                                const rt::Executor&) {
   auto& key = proof.key.public_key();
-  std::string signature_algorithm = core.signature_algorithm(key), algorithm = signature_algorithm;
+  std::string signature_algorithm = connection.signature_algorithm(key), algorithm = signature_algorithm;
   if (proof.certificate) {
     if (proof.certificate->key != key)
       co_return fail(Error::Kind::invalid, "The certificate belongs to another key");
@@ -144,51 +149,53 @@ Task<Result<SignInAnswer>> step(Core& core, std::string_view user, Key& proof, c
   }
   Bytes request =
       key_request(user, true, algorithm, proof.certificate ? proof.certificate->blob : key.blob());
-  auto signature = proof.key.sign(signature_algorithm, to_sign(core, request));
+  auto signature = proof.key.sign(signature_algorithm, to_sign(connection, request));
   if (!signature) co_return fail(Error::Kind::invalid, std::move(signature).error().text);
-  co_return co_await send_signed(core, request, *signature);
+  co_return co_await send_signed(connection, request, *signature);
 }
 
-Task<Result<SignInAnswer>> step(Core& core, std::string_view user, ForeignKey& proof,
+Task<Result<SignInAnswer>> step(ConnectionState& connection, std::string_view user, ForeignKey& proof,
                                 const rt::Executor& caller) {
-  std::string algorithm = core.signature_algorithm(proof.key);
-  auto answer = CO_TRY(co_await core.ask(
+  std::string algorithm = connection.signature_algorithm(proof.key);
+  auto answer = CO_TRY(co_await connection.ask(
       [&](BlobWriter& out) { out.bytes(key_request(user, false, algorithm, proof.key.blob())); }));
-  if (!is_question(answer)) co_return verdict(core, answer);
+  if (!is_question(answer)) co_return verdict(connection, answer);
 
   Bytes request = key_request(user, true, algorithm, proof.key.blob());
-  auto signature = CO_TRY(co_await call_back(caller, proof.sign, algorithm, to_sign(core, request)));
-  co_return co_await send_signed(core, request, signature);
+  auto signature = CO_TRY(co_await call_back(caller, proof.sign, algorithm, to_sign(connection, request)));
+  co_return co_await send_signed(connection, request, signature);
 }
 
 template <class Proof>
-Task<Result<SignInAnswer>> run_step(Core& core, std::string user, Proof proof, rt::Executor caller) {
-  CO_TRY(co_await core.begin_sign_in());
-  co_return co_await step(core, user, proof, caller);
+Task<Result<SignInAnswer>> run_step(ConnectionState& connection, std::string user, Proof proof,
+                                    rt::Executor caller) {
+  CO_TRY(co_await connection.begin_sign_in());
+  co_return co_await step(connection, user, proof, caller);
 }
 
 template <class Proof>
-Task<Result<SignInAnswer>> run(std::shared_ptr<Core> core, std::string user, Proof proof) {
+Task<Result<SignInAnswer>> run(std::shared_ptr<ConnectionState> connection, std::string user, Proof proof) {
   auto caller = co_await rt::asio::this_coro::executor;
-  co_return co_await rt::on(core->strand, run_step(*core, std::move(user), std::move(proof), caller));
+  co_return co_await rt::on(connection->strand,
+                            run_step(*connection, std::move(user), std::move(proof), caller));
 }
 
 }  // namespace
 
 Task<Result<SignInAnswer>> Connection::sign_in(std::string user, NoProof proof) {
-  return run(core_, std::move(user), std::move(proof));
+  return run(state_, std::move(user), std::move(proof));
 }
 Task<Result<SignInAnswer>> Connection::sign_in(std::string user, Password proof) {
-  return run(core_, std::move(user), std::move(proof));
+  return run(state_, std::move(user), std::move(proof));
 }
 Task<Result<SignInAnswer>> Connection::sign_in(std::string user, KeyboardInteractive proof) {
-  return run(core_, std::move(user), std::move(proof));
+  return run(state_, std::move(user), std::move(proof));
 }
 Task<Result<SignInAnswer>> Connection::sign_in(std::string user, Key proof) {
-  return run(core_, std::move(user), std::move(proof));
+  return run(state_, std::move(user), std::move(proof));
 }
 Task<Result<SignInAnswer>> Connection::sign_in(std::string user, ForeignKey proof) {
-  return run(core_, std::move(user), std::move(proof));
+  return run(state_, std::move(user), std::move(proof));
 }
 
 }  // namespace vostel::wire::ssh

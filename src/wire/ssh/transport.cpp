@@ -1,7 +1,7 @@
 #include "wire/ssh/transport.h"
 
 #include "rt/race.h"
-#include "wire/ssh/transport_core.h"
+#include "wire/ssh/transport_state.h"
 
 namespace vostel::wire::ssh {
 namespace {
@@ -31,48 +31,48 @@ Task<Result<>> limited(std::chrono::seconds limit, Task<Result<>> task, std::str
 
 }  // namespace
 
-Transport::Core::Core(rt::Executor executor, std::unique_ptr<ByteStream> stream, TransportOptions options)
+Transport::State::State(rt::Executor executor, std::unique_ptr<ByteStream> stream, TransportOptions options)
     : stream_(std::move(stream)),
       options_(std::move(options)),
       something_to_write_(executor),
       progress_(executor),
       offer_(KeyExchangeInit::offering(options_.algorithms)) {}
 
-Task<> Transport::Core::write(std::shared_ptr<Core> self) {
-  Core& core = *self;
+Task<> Transport::State::write(std::shared_ptr<State> self) {
+  State& state = *self;
   PacketWriter::Buffer batch;
   auto wait = [&](auto until) {
-    core.something_to_write_.expires_at(until);
-    return core.something_to_write_.async_wait(rt::as_result);
+    state.something_to_write_.expires_at(until);
+    return state.something_to_write_.async_wait(rt::as_result);
   };
-  while (!core.ended_) {
-    if (core.writer_.size() == 0) {
+  while (!state.ended_) {
+    if (state.writer_.size() == 0) {
       auto [woken] = co_await wait(Clock::now() + rest);
-      if (woken || core.writer_.size() > 0) continue;  // a message was queued just after the timeout
+      if (woken || state.writer_.size() > 0) continue;  // a message was queued just after the timeout
       batch = {};
-      core.writer_.take();
-      bool asked = core.exchanging_keys();
-      auto limit = core.options_.key_exchange_limit;
+      state.writer_.take();
+      bool asked = state.exchanging_keys();
+      auto limit = state.options_.key_exchange_limit;
       auto [woken_later] =
-          co_await wait(asked ? core.keys_asked_for_ + limit : core.keys_made_ + core.options_.rekey_time);
+          co_await wait(asked ? state.keys_asked_for_ + limit : state.keys_made_ + state.options_.rekey_time);
       if (woken_later) continue;
       if (!asked)
-        core.renew_keys();
-      else if (core.server_init_.empty())  // otherwise receive() checks the time limit
-        core.end(too_slow(limit, "exchange keys"));
+        state.renew_keys();
+      else if (state.server_init_.empty())  // otherwise receive() checks the time limit
+        state.end(too_slow(limit, "exchange keys"));
       continue;
     }
-    batch = core.writer_.take(std::move(batch));
-    core.writing_ = true;
-    core.progress_.notify_all();
-    auto written = co_await core.stream_->write(batch);
-    core.writing_ = false;
-    core.progress_.notify_all();
-    if (!written) core.end(std::move(written).error());
+    batch = state.writer_.take(std::move(batch));
+    state.writing_ = true;
+    state.progress_.notify_all();
+    auto written = co_await state.stream_->write(batch);
+    state.writing_ = false;
+    state.progress_.notify_all();
+    if (!written) state.end(std::move(written).error());
   }
 }
 
-Task<Result<>> Transport::Core::greet() {
+Task<Result<>> Transport::State::greet() {
   writer_.add_raw(as_bytes(options_.identification + "\r\n"));
   begin_key_exchange();
   for (int i = 0; i < most_greetings; ++i) {
@@ -90,7 +90,7 @@ Task<Result<>> Transport::Core::greet() {
   co_return fail(Error::Kind::protocol, "This is not an SSH server");
 }
 
-Task<Result<>> Transport::Core::fill() {
+Task<Result<>> Transport::State::fill() {
   size_t count = CO_TRY(co_await stream_->read_some(reader_.room()));
   if (count == 0) co_return fail(Error::Kind::closed, "The server closed the connection");
   reader_.filled(count);
@@ -98,7 +98,7 @@ Task<Result<>> Transport::Core::fill() {
   co_return Result<>();
 }
 
-Task<Result<ByteView>> Transport::Core::receive() {
+Task<Result<ByteView>> Transport::State::receive() {
   auto self = shared_from_this();
   for (;;) {
     ByteView message = CO_TRY(next());
@@ -110,7 +110,7 @@ Task<Result<ByteView>> Transport::Core::receive() {
   }
 }
 
-Result<ByteView> Transport::Core::next() {
+Result<ByteView> Transport::State::next() {
   for (;;) {
     if (ended_) return std::unexpected(*ended_);
     if (!server_init_.empty()) return ByteView();
@@ -147,7 +147,7 @@ Result<ByteView> Transport::Core::next() {
   }
 }
 
-Task<Result<ByteView>> Transport::Core::receive_own(std::optional<uint8_t> expected) {
+Task<Result<ByteView>> Transport::State::receive_own(std::optional<uint8_t> expected) {
   for (;;) {
     auto message = CO_TRY(reader_.next());
     if (!message) {
@@ -165,7 +165,7 @@ Task<Result<ByteView>> Transport::Core::receive_own(std::optional<uint8_t> expec
   }
 }
 
-Error Transport::Core::disconnected(ByteView message) const {
+Error Transport::State::disconnected(ByteView message) const {
   BlobReader in(message.subspan(1));
   auto [reason, description, language] = read_members<Disconnect>(in);
   return {Error::Kind::disconnected,
@@ -174,7 +174,7 @@ Error Transport::Core::disconnected(ByteView message) const {
           nullptr, reason, std::string(description)};
 }
 
-void Transport::Core::learn_extensions(ByteView message) {
+void Transport::State::learn_extensions(ByteView message) {
   BlobReader in(message.subspan(1));
   for (uint32_t left = in.u32(); left > 0 && in.ok(); --left) {
     std::string_view name = in.text(), value = in.text();
@@ -182,18 +182,18 @@ void Transport::Core::learn_extensions(ByteView message) {
   }
 }
 
-void Transport::Core::signed_in() {
+void Transport::State::signed_in() {
   signed_in_ = true;
   if (compress_after_sign_in_) writer_.start_compression();
   if (decompress_after_sign_in_) reader_.start_compression();
 }
 
-BlobWriter Transport::Core::begin_message() {
+BlobWriter Transport::State::begin_message() {
   message_.clear();
   return BlobWriter(message_);
 }
 
-void Transport::Core::finish_message(ByteView data) {
+void Transport::State::finish_message(ByteView data) {
   if (ended_) return;
   if (exchanging_keys()) {
     BlobWriter(held_).u32(uint32_t(message_.size() + data.size())).bytes(message_).bytes(data);
@@ -204,30 +204,30 @@ void Transport::Core::finish_message(ByteView data) {
   wake_writer();
 }
 
-void Transport::Core::send_own(ByteView message) {
+void Transport::State::send_own(ByteView message) {
   if (ended_) return;
   writer_.add(message);
   wake_writer();
 }
 
-void Transport::Core::wake_writer() {
+void Transport::State::wake_writer() {
   if (writer_.size() + held_.size() > most_unread)
     end({Error::Kind::protocol, "The server keeps sending requests without reading the replies"});
   something_to_write_.cancel();
 }
 
-void Transport::Core::reject_message() { send_own(Unimplemented{reader_.sequence() - 1}); }
+void Transport::State::reject_message() { send_own(Unimplemented{reader_.sequence() - 1}); }
 
-bool Transport::Core::congested() const { return writer_.size() + held_.size() >= most_waiting; }
+bool Transport::State::congested() const { return writer_.size() + held_.size() >= most_waiting; }
 
-Task<Result<>> Transport::Core::writable() {
+Task<Result<>> Transport::State::writable() {
   auto self = shared_from_this();
   while (!ended_ && congested()) co_await progress_.wait();
   if (ended_) co_return std::unexpected(*ended_);
   co_return Result<>();
 }
 
-Task<Result<>> Transport::Core::disconnect(uint32_t reason, std::string text, std::string language) {
+Task<Result<>> Transport::State::disconnect(uint32_t reason, std::string text, std::string language) {
   auto self = shared_from_this();
   if (ended_) co_return std::unexpected(*ended_);
   send_own(Disconnect{reason, text, language});
@@ -238,7 +238,7 @@ Task<Result<>> Transport::Core::disconnect(uint32_t reason, std::string text, st
   co_return Result<>();
 }
 
-std::unexpected<Error> Transport::Core::end(Error error) {
+std::unexpected<Error> Transport::State::end(Error error) {
   if (!ended_) {
     ended_ = std::move(error);
     stream_->close();
@@ -248,7 +248,7 @@ std::unexpected<Error> Transport::Core::end(Error error) {
   return std::unexpected(*ended_);
 }
 
-Transport::Transport(std::shared_ptr<Core> core) : core_(std::move(core)) {}
+Transport::Transport(std::shared_ptr<State> state) : state_(std::move(state)) {}
 
 Transport::~Transport() { close(); }
 
@@ -257,33 +257,33 @@ Task<Result<std::unique_ptr<Transport>>> Transport::open(std::unique_ptr<ByteStr
   CO_TRY(options.algorithms.check());
   auto greeting_limit = options.identification_limit, exchange_limit = options.key_exchange_limit;
   auto executor = co_await rt::asio::this_coro::executor;
-  auto core = std::make_shared<Core>(executor, std::move(stream), std::move(options));
-  std::unique_ptr<Transport> transport(new Transport(core));
-  rt::spawn(executor, Core::write(core));
-  auto done = co_await limited(greeting_limit, core->greet(), "identify itself");
-  if (done) done = co_await limited(exchange_limit, core->first_key_exchange(), "exchange keys");
-  if (!done) co_return core->end(std::move(done).error());
+  auto state = std::make_shared<State>(executor, std::move(stream), std::move(options));
+  std::unique_ptr<Transport> transport(new Transport(state));
+  rt::spawn(executor, State::write(state));
+  auto done = co_await limited(greeting_limit, state->greet(), "identify itself");
+  if (done) done = co_await limited(exchange_limit, state->first_key_exchange(), "exchange keys");
+  if (!done) co_return state->end(std::move(done).error());
   co_return transport;
 }
 
-const PublicKey& Transport::host_key() const { return *core_->host_key; }
-ByteView Transport::session_id() const { return core_->session_id; }
-const std::string& Transport::server_identification() const { return core_->server_identification; }
+const PublicKey& Transport::host_key() const { return *state_->host_key; }
+ByteView Transport::session_id() const { return state_->session_id; }
+const std::string& Transport::server_identification() const { return state_->server_identification; }
 const std::vector<std::string>& Transport::server_signature_algorithms() const {
-  return core_->signature_algorithms;
+  return state_->signature_algorithms;
 }
-std::chrono::steady_clock::time_point Transport::last_heard() const { return core_->last_heard; }
+std::chrono::steady_clock::time_point Transport::last_heard() const { return state_->last_heard; }
 
-Task<Result<ByteView>> Transport::receive() { return core_->receive(); }
-Result<ByteView> Transport::next() { return core_->next(); }
-void Transport::reject_message() { core_->reject_message(); }
-BlobWriter Transport::begin_message() { return core_->begin_message(); }
-void Transport::finish_message(ByteView data) { core_->finish_message(data); }
-bool Transport::congested() const { return core_->congested(); }
-Task<Result<>> Transport::writable() { return core_->writable(); }
+Task<Result<ByteView>> Transport::receive() { return state_->receive(); }
+Result<ByteView> Transport::next() { return state_->next(); }
+void Transport::reject_message() { state_->reject_message(); }
+BlobWriter Transport::begin_message() { return state_->begin_message(); }
+void Transport::finish_message(ByteView data) { state_->finish_message(data); }
+bool Transport::congested() const { return state_->congested(); }
+Task<Result<>> Transport::writable() { return state_->writable(); }
 Task<Result<>> Transport::disconnect(uint32_t reason, std::string text, std::string language) {
-  return core_->disconnect(reason, std::move(text), std::move(language));
+  return state_->disconnect(reason, std::move(text), std::move(language));
 }
-void Transport::close() { core_->end({Error::Kind::cancelled, "This side closed the connection"}); }
+void Transport::close() { state_->end({Error::Kind::cancelled, "This side closed the connection"}); }
 
 }  // namespace vostel::wire::ssh

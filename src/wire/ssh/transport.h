@@ -85,13 +85,13 @@ class Transport {
   void close();
 
  private:
-  class Core;
-  explicit Transport(std::shared_ptr<Core> core);
+  class State;
+  explicit Transport(std::shared_ptr<State> state);
 
   BlobWriter begin_message();
   void finish_message(ByteView data);
 
-  std::shared_ptr<Core> core_;
+  std::shared_ptr<State> state_;
 };
 
 }  // namespace vostel::wire::ssh

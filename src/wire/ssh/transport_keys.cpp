@@ -1,5 +1,5 @@
 #include "rt/threads.h"
-#include "wire/ssh/transport_core.h"
+#include "wire/ssh/transport_state.h"
 
 namespace vostel::wire::ssh {
 namespace {
@@ -22,11 +22,11 @@ Task<std::invoke_result_t<Step>> compute(const KeyAgreement& agreement, Step ste
 
 }  // namespace
 
-void Transport::Core::renew_keys() {
+void Transport::State::renew_keys() {
   if (own_init_.empty() && server_init_.empty()) begin_key_exchange();
 }
 
-void Transport::Core::begin_key_exchange() {
+void Transport::State::begin_key_exchange() {
   KeyExchangeInit init = offer_;
   if (session_id.empty())
     init.key_exchanges.insert(init.key_exchanges.end(), std::begin(client_signs), std::end(client_signs));
@@ -35,7 +35,7 @@ void Transport::Core::begin_key_exchange() {
   send_own(own_init_);
 }
 
-Task<Result<>> Transport::Core::first_key_exchange() {
+Task<Result<>> Transport::State::first_key_exchange() {
   server_init_ = to_bytes(CO_TRY(co_await receive_own(KeyExchangeInit::number)));
   auto server = CO_TRY(KeyExchangeInit::read(server_init_));
   strict_ = std::ranges::count(server.key_exchanges, strict_server_sign) > 0;
@@ -44,7 +44,7 @@ Task<Result<>> Transport::Core::first_key_exchange() {
   co_return co_await exchange_keys();
 }
 
-Task<Result<>> Transport::Core::exchange_keys() {
+Task<Result<>> Transport::State::exchange_keys() {
   if (!exchanging_keys()) begin_key_exchange();
   auto agreed = CO_TRY(agree(offer_, CO_TRY(KeyExchangeInit::read(server_init_))));
   if (agreed.server_guessed_wrong) CO_TRY(co_await receive_own(std::nullopt));
@@ -65,7 +65,7 @@ Task<Result<>> Transport::Core::exchange_keys() {
   co_return Result<>();
 }
 
-Task<Result<Transport::Core::Secrets>> Transport::Core::agree_on_secrets(const Agreement& agreed) {
+Task<Result<Transport::State::Secrets>> Transport::State::agree_on_secrets(const Agreement& agreed) {
   uint8_t share_message = share_number, reply_message = reply_number;
   std::shared_ptr<KeyAgreement> agreement;
   Bytes group;  // an additional part of the exchange hash, if the server chose the group
@@ -119,8 +119,8 @@ Task<Result<Transport::Core::Secrets>> Transport::Core::agree_on_secrets(const A
 }
 
 template <class Half>
-void Transport::Core::change_keys(Half& half, const Agreement::OneWay& way, const Secrets& secrets,
-                                  Direction direction) {
+void Transport::State::change_keys(Half& half, const Agreement::OneWay& way, const Secrets& secrets,
+                                   Direction direction) {
   auto keys = derive_keys(secrets.digest, secrets.secret, secrets.exchange_hash, session_id, direction,
                           *way.cipher, way.mac);
   half.change_keys(way.cipher->make(direction, keys, way.mac));
@@ -131,7 +131,7 @@ void Transport::Core::change_keys(Half& half, const Agreement::OneWay& way, cons
   if (now) half.start_compression();
 }
 
-void Transport::Core::release_held_messages() {
+void Transport::State::release_held_messages() {
   Bytes held = std::exchange(held_, {});
   for (BlobReader in(held); in.left() > 0;) writer_.add(in.string());
   something_to_write_.cancel();

@@ -11,7 +11,7 @@
 #include "support/process_stream.h"
 #include "support/silent_name.h"
 #include "wire/ssh/tcp_stream.h"
-#include "wire/ssh/transport_core.h"
+#include "wire/ssh/transport_state.h"
 
 namespace vostel::wire::ssh {
 namespace {

@@ -60,7 +60,7 @@ Task<> open_a_channel(ScriptedServer& server) {
   co_await server.send(bytes_of(ChannelOpenConfirmation{0, 7, 1000, 100}));
 }
 
-TEST(Core, EndsTheConnectionWhenTheServerBreaksTheProtocol) {
+TEST(ConnectionState, EndsTheConnectionWhenTheServerBreaksTheProtocol) {
   const Bytes packet(32 * 1024);
   struct {
     std::string what;
@@ -91,7 +91,7 @@ TEST(Core, EndsTheConnectionWhenTheServerBreaksTheProtocol) {
         });
 }
 
-TEST(Core, RefusesTheServersRequests) {
+TEST(ConnectionState, RefusesTheServersRequests) {
   converse(
       [](ScriptedServer& server) -> Task<> {
         co_await open_a_channel(server);
@@ -113,7 +113,7 @@ TEST(Core, RefusesTheServersRequests) {
       });
 }
 
-TEST(Core, RespectsTheServersWindowAndPacketSize) {
+TEST(ConnectionState, RespectsTheServersWindowAndPacketSize) {
   converse(
       [](ScriptedServer& server) -> Task<> {
         co_await open_a_channel(server);
@@ -134,7 +134,7 @@ TEST(Core, RespectsTheServersWindowAndPacketSize) {
       });
 }
 
-TEST(Core, ClosesAChannelThatOpensAfterTheTimeout) {
+TEST(ConnectionState, ClosesAChannelThatOpensAfterTheTimeout) {
   converse(
       [](ScriptedServer& server) -> Task<> {
         co_await server.receive();
@@ -151,7 +151,7 @@ TEST(Core, ClosesAChannelThatOpensAfterTheTimeout) {
       {.channel_limit = std::chrono::seconds(1)});
 }
 
-TEST(Core, RejectsSignInSuccessBeforeAnyProofWasSent) {
+TEST(ConnectionState, RejectsSignInSuccessBeforeAnyProofWasSent) {
   rt::run([]() -> Task<> {
     auto [near, far] = test::connected_streams();
     bool served = false;
@@ -172,7 +172,7 @@ TEST(Core, RejectsSignInSuccessBeforeAnyProofWasSent) {
   }());
 }
 
-TEST(Core, EndsTheConnectionWhenSignInTimesOut) {
+TEST(ConnectionState, EndsTheConnectionWhenSignInTimesOut) {
   converse([](ScriptedServer&) -> Task<> { co_return; },
            [](Connection& connection) -> Task<> {
              EXPECT_EQ((co_await connection.sign_in("alice", NoProof{})).error().kind,

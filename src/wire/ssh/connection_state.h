@@ -21,11 +21,11 @@ Task<T> run_on(rt::Executor executor, [[maybe_unused]] std::shared_ptr<const voi
 
 /// What a Connection and its channels share. It runs on a strand of its own: unless a comment says otherwise,
 /// call everything there.
-class Core : public std::enable_shared_from_this<Core> {
+class ConnectionState : public std::enable_shared_from_this<ConnectionState> {
  public:
   /// `stream` makes the byte stream, on the new strand.
-  static Task<Result<std::shared_ptr<Core>>> open(Task<Result<std::unique_ptr<ByteStream>>> stream,
-                                                  ConnectionOptions options);
+  static Task<Result<std::shared_ptr<ConnectionState>>> open(Task<Result<std::unique_ptr<ByteStream>>> stream,
+                                                             ConnectionOptions options);
 
   // From any thread.
   void close();
@@ -77,15 +77,15 @@ class Core : public std::enable_shared_from_this<Core> {
   Task<Result<>> disconnect(uint32_t reason, std::string text, std::string language);
 
  private:
-  Core(rt::Executor strand, ConnectionOptions options, std::unique_ptr<Transport> transport);
-  static Task<> receive_all(std::shared_ptr<Core> self);
-  static Task<> keep_alive(std::shared_ptr<Core> self);
+  ConnectionState(rt::Executor strand, ConnectionOptions options, std::unique_ptr<Transport> transport);
+  static Task<> receive_all(std::shared_ptr<ConnectionState> self);
+  static Task<> keep_alive(std::shared_ptr<ConnectionState> self);
   Task<Result<Bytes>> answer();
   void end(Error reason);
 
   Result<> handle(ByteView message);
   template <class Message>
-  static Result<> handle_as(Core& core, BlobReader& in);
+  static Result<> handle_as(ConnectionState& connection, BlobReader& in);
   template <class... Messages>
   static constexpr auto handlers_for();
   Result<std::shared_ptr<Channel::State>> channel(uint32_t id, bool open = true);

@@ -1,4 +1,4 @@
-#include "wire/ssh/core.h"
+#include "wire/ssh/connection_state.h"
 
 #include <openssl/crypto.h>
 
@@ -19,7 +19,8 @@ Error silent() { return {Error::Kind::timed_out, "The server stopped responding"
 
 }  // namespace
 
-Core::Core(rt::Executor strand, ConnectionOptions options, std::unique_ptr<Transport> transport)
+ConnectionState::ConnectionState(rt::Executor strand, ConnectionOptions options,
+                                 std::unique_ptr<Transport> transport)
     : strand(strand),
       options(std::move(options)),
       host_key(transport->host_key()),
@@ -29,25 +30,28 @@ Core::Core(rt::Executor strand, ConnectionOptions options, std::unique_ptr<Trans
       changed_(strand),
       keep_alive_timer_(strand) {}
 
-Task<Result<std::shared_ptr<Core>>> Core::open(Task<Result<std::unique_ptr<ByteStream>>> stream,
-                                               ConnectionOptions options) {
+Task<Result<std::shared_ptr<ConnectionState>>> ConnectionState::open(
+    Task<Result<std::unique_ptr<ByteStream>>> stream, ConnectionOptions options) {
   auto strand = co_await rt::asio::this_coro::executor;
   auto transport = CO_TRY(co_await Transport::open(CO_TRY(co_await std::move(stream)), options.transport));
 
-  // The last reference may be dropped on any thread, but the destructor must run on the core's own strand.
-  std::shared_ptr<Core> core(new Core(strand, std::move(options), std::move(transport)),
-                             [](Core* core) { rt::asio::post(core->strand, [core] { delete core; }); });
-  rt::spawn(strand, receive_all(core));
-  co_return core;
+  // The last reference may be dropped on any thread, but the destructor must run on the connection's own
+  // strand.
+  std::shared_ptr<ConnectionState> connection(
+      new ConnectionState(strand, std::move(options), std::move(transport)), [](ConnectionState* connection) {
+        rt::asio::post(connection->strand, [connection] { delete connection; });
+      });
+  rt::spawn(strand, receive_all(connection));
+  co_return connection;
 }
 
-void Core::close() {
-  rt::asio::post(strand, [core = shared_from_this()] {
-    core->end(Error(Error::Kind::cancelled, "The connection was closed"));
+void ConnectionState::close() {
+  rt::asio::post(strand, [connection = shared_from_this()] {
+    connection->end(Error(Error::Kind::cancelled, "The connection was closed"));
   });
 }
 
-Task<> Core::receive_all(std::shared_ptr<Core> self) {
+Task<> ConnectionState::receive_all(std::shared_ptr<ConnectionState> self) {
   while (!self->end_) {
     auto message = co_await self->transport_->receive();
     while (message && !message->empty()) {
@@ -66,7 +70,7 @@ Task<> Core::receive_all(std::shared_ptr<Core> self) {
   }
 }
 
-Task<> Core::keep_alive(std::shared_ptr<Core> self) {
+Task<> ConnectionState::keep_alive(std::shared_ptr<ConnectionState> self) {
   using Clock = std::chrono::steady_clock;
   Clock::time_point asked{};
   int unanswered = 0;
@@ -89,7 +93,7 @@ Task<> Core::keep_alive(std::shared_ptr<Core> self) {
 
 // The end
 
-void Core::end(Error reason) {
+void ConnectionState::end(Error reason) {
   if (end_) return;
   {
     std::lock_guard lock(end_guard_);
@@ -101,27 +105,27 @@ void Core::end(Error reason) {
   keep_alive_timer_.cancel();
 }
 
-std::optional<Error> Core::end_reason() const {
+std::optional<Error> ConnectionState::end_reason() const {
   std::lock_guard lock(end_guard_);
   return end_;
 }
 
-Task<> Core::ended() {
+Task<> ConnectionState::ended() {
   while (!end_) co_await changed_.wait();
 }
 
-Task<bool> Core::responds(std::chrono::milliseconds limit) {
+Task<bool> ConnectionState::responds(std::chrono::milliseconds limit) {
   if (end_) co_return false;
   auto asked = std::chrono::steady_clock::now();
   send(GlobalRequest{"keepalive@openssh.com", true});
   co_return !co_await rt::within(limit, ended()) && transport_->last_heard() >= asked;
 }
 
-Task<> Core::probe(std::chrono::milliseconds limit) {
+Task<> ConnectionState::probe(std::chrono::milliseconds limit) {
   if (!co_await responds(limit)) end(silent());
 }
 
-Task<Result<>> Core::disconnect(uint32_t reason, std::string text, std::string language) {
+Task<Result<>> ConnectionState::disconnect(uint32_t reason, std::string text, std::string language) {
   if (end_) co_return std::unexpected(*end_);
   leaving_ = true;
   auto done = co_await rt::within(disconnect_limit,
@@ -134,7 +138,7 @@ Task<Result<>> Core::disconnect(uint32_t reason, std::string text, std::string l
 
 // Sign-in
 
-Task<Result<>> Core::begin_sign_in() {
+Task<Result<>> ConnectionState::begin_sign_in() {
   if (service_accepted_) co_return Result<>();
   Bytes answer = CO_TRY(co_await ask([](BlobWriter& out) { write(out, ServiceRequest{"ssh-userauth"}); }));
   if (answer[0] != ServiceAccept::number)
@@ -144,21 +148,22 @@ Task<Result<>> Core::begin_sign_in() {
   co_return Result<>();
 }
 
-void Core::signed_in() {
+void ConnectionState::signed_in() {
   if (options.keep_alive) rt::spawn(strand, keep_alive(shared_from_this()));
 }
 
-Task<Result<Bytes>> Core::answer() {
+Task<Result<Bytes>> ConnectionState::answer() {
   struct Expecting {
-    Core& core;
+    ConnectionState& connection;
     ~Expecting() {
-      core.awaits_answer_ = false;
-      if (!std::exchange(core.answer_, {})) core.end(Error(Error::Kind::cancelled, "Sign-in was cancelled"));
+      connection.awaits_answer_ = false;
+      if (!std::exchange(connection.answer_, {}))
+        connection.end(Error(Error::Kind::cancelled, "Sign-in was cancelled"));
     }
   } expecting{*this};
   awaits_answer_ = true;
-  auto wait = [](Core& core) -> Task<> {
-    while (!core.answer_ && !core.end_) co_await core.changed_.wait();
+  auto wait = [](ConnectionState& connection) -> Task<> {
+    while (!connection.answer_ && !connection.end_) co_await connection.changed_.wait();
   };
   if (!co_await rt::within(options.sign_in_limit, wait(*this)))
     end(Error(Error::Kind::timed_out, "The server did not respond in time"));
@@ -166,14 +171,14 @@ Task<Result<Bytes>> Core::answer() {
   co_return *answer_;
 }
 
-std::string Core::signature_algorithm(const PublicKey& key) const {
+std::string ConnectionState::signature_algorithm(const PublicKey& key) const {
   auto& taken = transport_->server_signature_algorithms();
   for (auto algorithm : key.signature_algorithms())
     if (std::ranges::find(taken, algorithm) != taken.end()) return std::string(algorithm);
   return std::string(key.algorithm());
 }
 
-Result<> Core::on(const SignInBanner& banner, BlobReader&) {
+Result<> ConnectionState::on(const SignInBanner& banner, BlobReader&) {
   constexpr size_t limit = 64 * 1024;
   banner_.append(banner.text.substr(0, limit - std::min(limit, banner_.size())));
   return {};
@@ -181,7 +186,7 @@ Result<> Core::on(const SignInBanner& banner, BlobReader&) {
 
 // Channels
 
-Task<Result<std::unique_ptr<Channel>>> Core::open_channel(std::string type, Bytes details) {
+Task<Result<std::unique_ptr<Channel>>> ConnectionState::open_channel(std::string type, Bytes details) {
   if (end_) co_return std::unexpected(*end_);
   using State = Channel::State;
   auto state = std::make_shared<State>(shared_from_this(), next_channel_++);
@@ -195,24 +200,24 @@ Task<Result<std::unique_ptr<Channel>>> Core::open_channel(std::string type, Byte
   co_return channel;
 }
 
-void Core::send_data(uint32_t channel, ByteView data) {
+void ConnectionState::send_data(uint32_t channel, ByteView data) {
   transport_->send(
       [&](BlobWriter& out) { out.u8(ChannelData::number).u32(channel).u32(uint32_t(data.size())); }, data);
 }
 
-Result<std::shared_ptr<Channel::State>> Core::channel(uint32_t id, bool open) {
+Result<std::shared_ptr<Channel::State>> ConnectionState::channel(uint32_t id, bool open) {
   auto found = channels_.find(id);
   if (found == channels_.end() || found->second->open != open)
     return fail(Error::Kind::protocol, "The server referred to a channel that does not exist");
   return found->second;
 }
 
-Result<> Core::on(const ChannelOpen& open, BlobReader&) {
+Result<> ConnectionState::on(const ChannelOpen& open, BlobReader&) {
   send(ChannelOpenFailure{open.sender, ChannelOpenFailure::unknown_channel_type, "not offered", ""});
   return {};
 }
 
-Result<> Core::on(const ChannelOpenConfirmation& message, BlobReader&) {
+Result<> ConnectionState::on(const ChannelOpenConfirmation& message, BlobReader&) {
   auto state = TRY(channel(message.channel, false));
   if (message.largest_packet == 0)
     return fail(Error::Kind::protocol, "The server opened a channel with a packet size of zero");
@@ -225,7 +230,7 @@ Result<> Core::on(const ChannelOpenConfirmation& message, BlobReader&) {
   return {};
 }
 
-Result<> Core::on(const ChannelOpenFailure& message, BlobReader&) {
+Result<> ConnectionState::on(const ChannelOpenFailure& message, BlobReader&) {
   auto state = TRY(channel(message.channel, false));
   channels_.erase(message.channel);
   state->end(Error(Error::Kind::refused_channel,
@@ -234,14 +239,14 @@ Result<> Core::on(const ChannelOpenFailure& message, BlobReader&) {
   return {};
 }
 
-Result<> Core::on(const ChannelWindowAdjust& message, BlobReader&) {
+Result<> ConnectionState::on(const ChannelWindowAdjust& message, BlobReader&) {
   auto state = TRY(channel(message.channel));
   state->window = std::min<uint64_t>(state->window + message.more, UINT32_MAX);
   state->changed.notify_all();
   return {};
 }
 
-Result<> Core::take_output(uint32_t id, uint32_t source, ByteView data) {
+Result<> ConnectionState::take_output(uint32_t id, uint32_t source, ByteView data) {
   auto state = TRY(channel(id));
   if (data.size() > state->peer_window)
     return fail(Error::Kind::protocol, "The server sent more data than the channel window allows");
@@ -252,19 +257,19 @@ Result<> Core::take_output(uint32_t id, uint32_t source, ByteView data) {
   return {};
 }
 
-void Core::ring_later(const std::shared_ptr<Channel::State>& state) {
+void ConnectionState::ring_later(const std::shared_ptr<Channel::State>& state) {
   if (!std::exchange(state->to_ring, true)) to_ring_.push_back(state);
 }
 
-Result<> Core::on(const ChannelData& message, BlobReader&) {
+Result<> ConnectionState::on(const ChannelData& message, BlobReader&) {
   return take_output(message.channel, Output::standard, message.data);
 }
 
-Result<> Core::on(const ChannelExtendedData& message, BlobReader&) {
+Result<> ConnectionState::on(const ChannelExtendedData& message, BlobReader&) {
   return take_output(message.channel, message.type, message.data);
 }
 
-Result<> Core::on(const ChannelEof& message, BlobReader&) {
+Result<> ConnectionState::on(const ChannelEof& message, BlobReader&) {
   auto state = TRY(channel(message.channel));
   if (std::exchange(state->output_ended, true)) return {};
   state->inbox.put(EndOfOutput{});
@@ -272,7 +277,7 @@ Result<> Core::on(const ChannelEof& message, BlobReader&) {
   return {};
 }
 
-Result<> Core::on(const ChannelClose& message, BlobReader&) {
+Result<> ConnectionState::on(const ChannelClose& message, BlobReader&) {
   auto state = TRY(channel(message.channel));
   channels_.erase(message.channel);
   if (!std::exchange(state->close_sent, true)) send(ChannelClose{state->peer});
@@ -281,7 +286,7 @@ Result<> Core::on(const ChannelClose& message, BlobReader&) {
   return {};
 }
 
-Result<> Core::on(const ChannelRequest& message, BlobReader& details) {
+Result<> ConnectionState::on(const ChannelRequest& message, BlobReader& details) {
   auto state = TRY(channel(message.channel));
   if (message.name.starts_with("exit-") && std::exchange(state->exited, true)) return {};
   if (message.name == "exit-status") {
@@ -299,7 +304,7 @@ Result<> Core::on(const ChannelRequest& message, BlobReader& details) {
   return {};
 }
 
-Result<> Core::on_answer(uint32_t id, bool success) {
+Result<> ConnectionState::on_answer(uint32_t id, bool success) {
   auto state = TRY(channel(id));
   if (state->unanswered.empty()) return fail(Error::Kind::protocol, "The server sent an unexpected reply");
   auto request = std::move(state->unanswered.front());
@@ -313,10 +318,14 @@ Result<> Core::on_answer(uint32_t id, bool success) {
   return {};
 }
 
-Result<> Core::on(const ChannelSuccess& message, BlobReader&) { return on_answer(message.channel, true); }
-Result<> Core::on(const ChannelFailure& message, BlobReader&) { return on_answer(message.channel, false); }
+Result<> ConnectionState::on(const ChannelSuccess& message, BlobReader&) {
+  return on_answer(message.channel, true);
+}
+Result<> ConnectionState::on(const ChannelFailure& message, BlobReader&) {
+  return on_answer(message.channel, false);
+}
 
-Result<> Core::on(const GlobalRequest& message, BlobReader&) {
+Result<> ConnectionState::on(const GlobalRequest& message, BlobReader&) {
   if (message.wants_reply) send(RequestFailure{});
   return {};
 }
@@ -324,20 +333,20 @@ Result<> Core::on(const GlobalRequest& message, BlobReader&) {
 // Every message
 
 template <class Message>
-Result<> Core::handle_as(Core& core, BlobReader& in) {
+Result<> ConnectionState::handle_as(ConnectionState& connection, BlobReader& in) {
   auto message = read<Message>(in);
   if (!message) return fail(Error::Kind::protocol, "The server sent an incomplete message");
-  return core.on(*message, in);
+  return connection.on(*message, in);
 }
 
 template <class... Messages>
-constexpr auto Core::handlers_for() {
-  std::array<Result<> (*)(Core&, BlobReader&), 256> handlers{};
+constexpr auto ConnectionState::handlers_for() {
+  std::array<Result<> (*)(ConnectionState&, BlobReader&), 256> handlers{};
   ((handlers[Messages::number] = &handle_as<Messages>), ...);
   return handlers;
 }
 
-Result<> Core::handle(ByteView message) {
+Result<> ConnectionState::handle(ByteView message) {
   static constexpr auto handlers =
       handlers_for<SignInBanner, GlobalRequest, RequestSuccess, RequestFailure, ChannelOpen,
                    ChannelOpenConfirmation, ChannelOpenFailure, ChannelWindowAdjust, ChannelData,

@@ -34,12 +34,12 @@ constexpr uint8_t ignore_number = 2, debug_number = 4;
 constexpr uint8_t new_keys_number = 21, last_key_exchange_number = 49;
 
 /// All of a transport's state, shared with the writing task and with pending calls.
-class Transport::Core : public std::enable_shared_from_this<Core> {
+class Transport::State : public std::enable_shared_from_this<State> {
  public:
-  Core(rt::Executor executor, std::unique_ptr<ByteStream> stream, TransportOptions options);
+  State(rt::Executor executor, std::unique_ptr<ByteStream> stream, TransportOptions options);
 
   /// Sends the queued messages, batch after batch, until the transport ends.
-  static Task<> write(std::shared_ptr<Core> self);
+  static Task<> write(std::shared_ptr<State> self);
 
   /// Exchanges identification strings, and sends the algorithms that we offer.
   Task<Result<>> greet();
