@@ -14,7 +14,7 @@ import { ShareEditor } from "./ShareEditor"
 import { SharedList } from "./SharedList"
 import { askForPort, setEnabled } from "./settings"
 import { type Target, useWantedShare } from "./shares"
-import { take, useAgents } from "./store"
+import { updateFrom, useAgents } from "./store"
 import "./Agents.css"
 
 /** Shows whether agents are turned on, beside the page's name in the navigation. */
@@ -34,7 +34,7 @@ export function AgentsPage({ userId }: PageProps) {
   const [inUse, setInUse] = useState("")
   const { run, ...failure } = useAction()
   // This also makes the back end try again to open the port.
-  useEffect(() => void take(call("agents_get_state")).catch(() => {}), [])
+  useEffect(() => void updateFrom(call("agents_get_state")).catch(() => {}), [])
   useEffect(() => {
     const { target } = useWantedShare.getState()
     useWantedShare.setState({ target: null })

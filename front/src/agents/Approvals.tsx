@@ -16,12 +16,12 @@ const none: Approval[] = []
 /** Shows agents' requests in the corner of the main window, on every page and tab. Returns the function that stops
  *  this. */
 export function showApprovals() {
-  const look = ({ state }: { state: { approvals: Approval[] } | null }) => {
+  const update = ({ state }: { state: { approvals: Approval[] } | null }) => {
     if (state?.approvals.length) openQuestion({ id, place: "corner", show: () => <Approvals /> })
     else closeQuestion(id)
   }
   const stop = useAgents.subscribe((now, before) => {
-    if (!now.state?.approvals.length !== !before.state?.approvals.length) look(now)
+    if (!now.state?.approvals.length !== !before.state?.approvals.length) update(now)
   })
   return () => {
     stop()
@@ -92,7 +92,7 @@ function Others({ approvals }: { approvals: Approval[] }) {
 /** Tells the user of requests in windows other than the main one. Returns the function that stops this. */
 export function pointToApprovals() {
   const open = new Set<string>()
-  const look = () => {
+  const update = () => {
     if (!open.size) return closeQuestion(id)
     openQuestion({
       id,
@@ -109,10 +109,10 @@ export function pointToApprovals() {
   const stops = [
     on("agents://approval-requested", ({ id }) => {
       open.add(id)
-      if (open.size === 1) look()
+      if (open.size === 1) update()
     }),
     on("agents://approval-resolved", ({ id }) => {
-      if (open.delete(id)) look()
+      if (open.delete(id)) update()
     }),
   ]
   return () => {

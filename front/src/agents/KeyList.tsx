@@ -5,13 +5,13 @@ import { plain } from "../ui/text"
 import { useAction } from "../ui/useAction"
 import { useEveryMinute } from "../ui/useEveryMinute"
 import { lossesOf } from "./settings"
-import { take } from "./store"
+import { updateFrom } from "./store"
 import { sayUse } from "./words"
 
 async function revoke({ id, name }: AgentKey, state: AgentsState) {
   const title = `Revoke the access key for ${plain(name, 60)}?`
   const text = ["The agent loses access to vostel.", lossesOf(state, id)].join(" ")
-  if (await ask({ title, text, yes: "Revoke" })) await take(call("agents_revoke_key", { id }))
+  if (await ask({ title, text, yes: "Revoke" })) await updateFrom(call("agents_revoke_key", { id }))
 }
 
 interface KeyListProps {

@@ -75,7 +75,7 @@ const Line = ({ label, text }: { label: string; text: string }) => (
 )
 
 /** How long the button says "Copied", in milliseconds. */
-const proud = 1500
+const copiedFor = 1500
 
 function Copy({ label, text, autoFocus }: { label: string; text: string; autoFocus?: boolean }) {
   const [done, setDone] = useState(false)
@@ -83,7 +83,7 @@ function Copy({ label, text, autoFocus }: { label: string; text: string; autoFoc
   const copy = async () => {
     await call("clipboard-manager.write_secret", { text })
     setDone(true)
-    setTimeout(() => setDone(false), proud)
+    setTimeout(() => setDone(false), copiedFor)
   }
   return (
     <button type="button" aria-label={label} title={error} autoFocus={autoFocus} onClick={() => run(copy)}>

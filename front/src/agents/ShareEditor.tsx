@@ -5,7 +5,7 @@ import { useDraft } from "../ui/useDraft"
 import { useHosts } from "../vault/hosts/store"
 import { Rules, linesOf } from "./Rules"
 import { type Target, folderAround } from "./shares"
-import { take, useAgents } from "./store"
+import { updateFrom, useAgents } from "./store"
 import { labelOf, userOfIdentity } from "./sendHosts"
 
 const commands = {
@@ -59,11 +59,11 @@ export function ShareEditor({ target, close }: ShareEditorProps) {
     hosts.get(id)?.name ?? folders.get(id)?.name ?? (state.hosts[id] ?? state.folders[id])?.label.name ?? ""
 
   const save = async () => {
-    await take(store(target, draft, name))
+    await updateFrom(store(target, draft, name))
     close()
   }
   const stop = async () => {
-    await take(remove(target, state))
+    await updateFrom(remove(target, state))
     close()
   }
   return (

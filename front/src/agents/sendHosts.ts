@@ -34,7 +34,7 @@ export function followHosts(sent: () => unknown) {
   let last = ""
   let first = true
   let ended = false
-  const tell = oneAtATime(async () => {
+  const sendChanges = oneAtATime(async () => {
     const { hosts, folders, loading } = useHosts.getState()
     if (ended || loading) return
     const tree = treeOf(hosts.values(), folders.values())
@@ -47,8 +47,8 @@ export function followHosts(sent: () => unknown) {
     if (first && !ended) sent()
     first = false
   })
-  const stops = [useHosts.subscribe(tell), useKeys.subscribe(tell)]
-  tell()
+  const stops = [useHosts.subscribe(sendChanges), useKeys.subscribe(sendChanges)]
+  sendChanges()
   return () => {
     ended = true
     stops.forEach((stop) => stop())

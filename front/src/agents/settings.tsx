@@ -2,7 +2,7 @@ import { type AgentsState, call } from "../backend"
 import { Field } from "../ui/Form"
 import { ask, askToSave } from "../ui/questions"
 import { counted, plain } from "../ui/text"
-import { take } from "./store"
+import { updateFrom } from "./store"
 
 /** Returns a sentence on what will stop if all agents are turned off, or if one agent's key is revoked. */
 export function lossesOf({ terminals, approvals }: AgentsState, agentId?: string): string {
@@ -25,7 +25,7 @@ export function lossesOf({ terminals, approvals }: AgentsState, agentId?: string
 export async function setEnabled(enabled: boolean, state: AgentsState) {
   const text = enabled ? "" : lossesOf(state)
   if (text && !(await ask({ title: "Turn off AI agents?", text, yes: "Turn off" }))) return
-  await take(call("agents_set_enabled", { enabled }))
+  await updateFrom(call("agents_set_enabled", { enabled }))
 }
 
 /** Asks for the port of the MCP server. */
@@ -52,6 +52,6 @@ export function askForPort(state: AgentsState) {
         </p>
       </>
     ),
-    save: () => take(call("agents_set_port", { port })),
+    save: () => updateFrom(call("agents_set_port", { port })),
   })
 }

@@ -14,7 +14,7 @@ const nothing: AgentsView = { state: null, error: "" }
 export const useAgents = create<AgentsView>(() => nothing)
 
 /** Updates the state with the result of a command. */
-export async function take(answer: Promise<AgentsState>) {
+export async function updateFrom(answer: Promise<AgentsState>) {
   useAgents.setState({ state: await answer, error: "" })
 }
 

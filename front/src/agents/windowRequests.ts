@@ -50,14 +50,14 @@ const connected = (pane: string) =>
       const asked = useQuestions.getState().questions.some(({ place }) => place === pane)
       return !asked && ["error", "disconnected"].includes(tabNow(pane)?.status ?? "")
     }
-    const look = () => {
+    const check = () => {
       const tab = tabNow(pane)
       if (!tab) return end(() => reject("The user closed the terminal."))
       if (tab.status === "connected") return end(() => resolve(tab.sshSessionId!))
       const why = tab.metadata.errorMessage ?? "The terminal closed right after it opened."
       if (hasFailed()) setTimeout(() => hasFailed() && end(() => reject(why)), breath)
     }
-    const stops = [useWorkspace.subscribe(look), useQuestions.subscribe(look)]
+    const stops = [useWorkspace.subscribe(check), useQuestions.subscribe(check)]
     const limit = setTimeout(
       () => end(() => reject("The user did not sign in to the server in time.")),
       patience,

@@ -1,4 +1,4 @@
-import { tell } from "../ui/questions"
+import { showMessage } from "../ui/questions"
 
 const id = "rebuilt"
 
@@ -8,7 +8,7 @@ export const knowRebuilt = () => globalThis.sessionStorage?.setItem(id, "told")
 /** Tells the user that the vaults' database was damaged, once in each run of the program. */
 export async function tellRebuilt() {
   if (globalThis.sessionStorage?.getItem(id)) return
-  await tell({
+  await showMessage({
     title: "The vault database was damaged",
     state: "changed",
     text: `vostel repaired it with everything it could still read. Check that all your vaults are there, with their

@@ -2,7 +2,7 @@ import { create } from "zustand"
 
 import { type LocalVault, call, kindOf, thisWindow } from "../backend"
 import { plain } from "../ui/text"
-import { ask, tell } from "../ui/questions"
+import { ask, showMessage } from "../ui/questions"
 import { knowRebuilt, tellRebuilt } from "./rebuilt"
 
 /** The step that the user is at on the way to an open vault. */
@@ -149,5 +149,5 @@ export async function removeVault({ userId, hasPassword }: LocalVault, password:
   const vaults = await refreshVaults()
   if (left && vaults.some((vault) => vault.userId === userId)) throw left
   go(vaults.length ? { at: "choose" } : { at: "create" })
-  if (left) tell({ title: "The vault was deleted, but not everything that belongs to it", text: left })
+  if (left) showMessage({ title: "The vault was deleted, but not everything that belongs to it", text: left })
 }

@@ -91,14 +91,14 @@ function useView(frame: RefObject<HTMLElement | null>, height: number) {
   const [view, setView] = useState({ top: 0, height: 0 })
   useLayoutEffect(() => {
     const list = frame.current!
-    const look = () => setView({ top: list.scrollTop, height: list.clientHeight })
-    look()
-    const resized = new ResizeObserver(look)
+    const measure = () => setView({ top: list.scrollTop, height: list.clientHeight })
+    measure()
+    const resized = new ResizeObserver(measure)
     resized.observe(list.parentElement!)
-    list.addEventListener("scroll", look, { passive: true })
+    list.addEventListener("scroll", measure, { passive: true })
     return () => {
       resized.disconnect()
-      list.removeEventListener("scroll", look)
+      list.removeEventListener("scroll", measure)
     }
   }, [height])
   return view
@@ -127,9 +127,9 @@ function useHeight() {
   const [height, setHeight] = useState(0)
   const measure = useCallback((element: HTMLElement | null) => {
     if (!element) return
-    const look = () => setHeight(element.offsetHeight)
-    look()
-    const resized = new ResizeObserver(look)
+    const measure = () => setHeight(element.offsetHeight)
+    measure()
+    const resized = new ResizeObserver(measure)
     resized.observe(element)
     return () => resized.disconnect()
   }, [])
@@ -154,7 +154,7 @@ export function List<Row>(props: ListProps<Row>) {
   const shown = rows.slice(first, rowAt(tops, view.top + view.height) + 1 + spare)
   const isActiveShown = active >= first && active < first + shown.length
 
-  const hear = (event: KeyboardEvent) => {
+  const onKeyDown = (event: KeyboardEvent) => {
     const step = steps[event.key] ?? (head ? undefined : ends[event.key])
     if (!step || (event.ctrlKey && !all) || event.altKey || !rows.length) return
     event.preventDefault()
@@ -171,7 +171,7 @@ export function List<Row>(props: ListProps<Row>) {
   }
 
   return (
-    <div ref={offered} className={`list ${className}`} onKeyDown={hear} onMouseDown={press}>
+    <div ref={offered} className={`list ${className}`} onKeyDown={onKeyDown} onMouseDown={press}>
       {head}
       <div
         className="rows"

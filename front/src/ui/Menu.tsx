@@ -74,7 +74,7 @@ function Lines({ groups, x, y, above = y, endsThere }: Shown) {
     }
   }, [])
 
-  const hear = (event: KeyboardEvent) => {
+  const onKeyDown = (event: KeyboardEvent) => {
     event.stopPropagation()
     const lines = [...menu.current!.querySelectorAll("button")]
     const at = lines.indexOf(document.activeElement as HTMLButtonElement)
@@ -94,7 +94,7 @@ function Lines({ groups, x, y, above = y, endsThere }: Shown) {
   }
 
   return (
-    <div className="menu" role="menu" ref={menu} style={{ left: 0, top: 0 }} onKeyDown={hear}>
+    <div className="menu" role="menu" ref={menu} style={{ left: 0, top: 0 }} onKeyDown={onKeyDown}>
       {groups.map((group, index) => (
         <Fragment key={index}>
           {index > 0 && <hr />}

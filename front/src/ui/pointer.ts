@@ -22,7 +22,7 @@ export function followPointer({ move, release, giveUp }: Following): () => void 
     end.abort()
     release?.()
   }
-  const hear = (event: KeyboardEvent) => {
+  const onKeyDown = (event: KeyboardEvent) => {
     if (event.key !== "Escape" || !giveUp) return
     event.preventDefault()
     event.stopPropagation()
@@ -31,7 +31,7 @@ export function followPointer({ move, release, giveUp }: Following): () => void 
   }
   window.addEventListener("mousemove", move, { signal })
   window.addEventListener("mouseup", finish, { signal })
-  window.addEventListener("keydown", hear, { signal, capture: true })
+  window.addEventListener("keydown", onKeyDown, { signal, capture: true })
   return () => end.abort()
 }
 

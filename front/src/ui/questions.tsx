@@ -84,7 +84,7 @@ interface News {
 }
 
 /** Shows a message. Resolves once the user has closed it. */
-export function tell({ title, text, state }: News): Promise<void> {
+export function showMessage({ title, text, state }: News): Promise<void> {
   return new Promise((resolve) => {
     const done = () => {
       closeQuestion(title)
@@ -108,7 +108,7 @@ export async function perform(act: () => unknown) {
   try {
     await act()
   } catch (reason) {
-    await tell({ title: "The action failed", text: String(reason) })
+    await showMessage({ title: "The action failed", text: String(reason) })
   }
 }
 

@@ -107,9 +107,9 @@ const second = 1000
 function Losses() {
   const [text, setText] = useState("")
   useEffect(() => {
-    const look = async () => setText(losses(await call("update_get_runtime_activity_snapshot")))
-    look()
-    const timer = setInterval(look, 2 * second)
+    const refresh = async () => setText(losses(await call("update_get_runtime_activity_snapshot")))
+    refresh()
+    const timer = setInterval(refresh, 2 * second)
     return () => clearInterval(timer)
   }, [])
   return text

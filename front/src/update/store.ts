@@ -83,7 +83,7 @@ const day = 24 * 60 * minute
 /** Checks for a newer release soon and then daily. Returns a function that stops it. */
 export function followReleases() {
   let next = Date.now() + trial
-  const look = async () => {
+  const checkIfDue = async () => {
     if (Date.now() < next || useUpdates.getState().doing) return
     next = Date.now() + day
     await check().catch((reason) => {
@@ -91,7 +91,7 @@ export function followReleases() {
       useUpdates.setState({ failed: String(reason) })
     })
   }
-  const timer = setInterval(look, pause)
+  const timer = setInterval(checkIfDue, pause)
   return () => clearInterval(timer)
 }
 

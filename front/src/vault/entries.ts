@@ -51,9 +51,9 @@ const changeKey = "vostel-entries-changed"
 
 /** Calls the listener when another window has changed an entry. Returns a function that stops it. */
 export function onChangeElsewhere(listener: () => void): () => void {
-  const hear = ({ key }: StorageEvent) => key === changeKey && listener()
-  window.addEventListener("storage", hear)
-  return () => window.removeEventListener("storage", hear)
+  const onStorage = ({ key }: StorageEvent) => key === changeKey && listener()
+  window.addEventListener("storage", onStorage)
+  return () => window.removeEventListener("storage", onStorage)
 }
 
 /** Runs changes to stored entries one after the other, also those of other windows. Each change has to start from the

@@ -9,7 +9,7 @@ import { State } from "../ui/State"
 import { plain } from "../ui/text"
 import { kinds } from "../sessions/kinds"
 import { closePane } from "./tabActions"
-import { heard } from "../workspace/bells"
+import { clearBells } from "../workspace/bells"
 import { useDrag } from "../workspace/dropArea"
 import { pressHead } from "./drag"
 import { dividerOf, paneActions } from "./paneActions"
@@ -24,7 +24,7 @@ export function Panes({ tab }: { tab: SessionTab }) {
   const { area } = useDrag()
   const shown = useWorkspace(({ tabs }) => tabs[inUse]?.type)
   useLayoutEffect(giveKeyboard, [tab.id, inUse, shown]) // comes before the keys that were held back: see `holdKeys`
-  useEffect(() => heard(panesOf(tab)), [tab])
+  useEffect(() => clearBells(panesOf(tab)), [tab])
   return (
     <main className="panes">
       <Node node={rootOf(tab)} tab={tab} inUse={inUse} />
@@ -129,7 +129,7 @@ function Divider({ split, tab }: { split: Split; tab: SessionTab }) {
       giveUp: () => set(ratio),
     })
   }
-  const hear = (event: KeyboardEvent<HTMLElement>) => {
+  const onKeyDown = (event: KeyboardEvent<HTMLElement>) => {
     const steps: Record<string, number> = sideBySide
       ? { ArrowLeft: -1, ArrowRight: 1 }
       : { ArrowUp: -1, ArrowDown: 1 }
@@ -150,7 +150,7 @@ function Divider({ split, tab }: { split: Split; tab: SessionTab }) {
       aria-valuenow={Math.round(ratio * 100)}
       tabIndex={-1}
       onMouseDown={drag}
-      onKeyDown={hear}
+      onKeyDown={onKeyDown}
     />
   )
 }

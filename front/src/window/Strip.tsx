@@ -28,7 +28,7 @@ export function Strip() {
   if (ghost) places.splice(ghost.index, 0, ghost.tab)
   const strip = useRef<HTMLDivElement>(null)
   const [hidden, setHidden] = useState(noneHidden)
-  const look = () => {
+  const measure = () => {
     const now = hiddenIn(strip.current!)
     setHidden((before) => (JSON.stringify(before) === JSON.stringify(now) ? before : now))
     reportBounds(strip.current!)
@@ -38,7 +38,7 @@ export function Strip() {
     strip
       .current!.querySelector("[aria-selected=true]")
       ?.scrollIntoView({ block: "nearest", inline: "nearest" })
-    look()
+    measure()
   }
   useTabState(...places) // redraws the strip when a word changes the width of a tab
   const activeEnd = useRef(0)
@@ -49,7 +49,7 @@ export function Strip() {
     const wasInSight = !!activeTabId && ![...hidden.left, ...hidden.right].includes(activeTabId)
     // The active tab stays in sight when it gets wider, unless the user has scrolled to others.
     if (wasInSight && end !== activeEnd.current) fitAndShow()
-    else look()
+    else measure()
     activeEnd.current = end
   })
   useLayoutEffect(fitAndShow, [activeTabId, tabIds.join()])
@@ -63,7 +63,7 @@ export function Strip() {
     <div
       className="strip"
       ref={strip}
-      onScroll={look}
+      onScroll={measure}
       onWheel={({ deltaY }) => strip.current!.scrollBy(deltaY, 0)}
     >
       <div className="tabs" role="tablist">

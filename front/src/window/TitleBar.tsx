@@ -79,13 +79,13 @@ function moveWindow(press: MouseEvent) {
 function useIsActive() {
   const [isActive, setActive] = useState(document.hasFocus())
   useEffect(() => {
-    const look = () => setActive(document.hasFocus())
-    look()
-    window.addEventListener("focus", look)
-    window.addEventListener("blur", look)
+    const update = () => setActive(document.hasFocus())
+    update()
+    window.addEventListener("focus", update)
+    window.addEventListener("blur", update)
     return () => {
-      window.removeEventListener("focus", look)
-      window.removeEventListener("blur", look)
+      window.removeEventListener("focus", update)
+      window.removeEventListener("blur", update)
     }
   }, [])
   return isActive

@@ -8,7 +8,7 @@ import { currentPalette } from "../ui/theme"
 import { isCovered, useDrag } from "../workspace/dropArea"
 import { areaBelowTabs, panesIn, placementAt, tabHeight } from "../workspace/placement"
 import { canJoin, rootOf, show, tabNow, windowNow, update } from "../workspace/workspace"
-import { landed, place } from "./tabActions"
+import { place, showDropped } from "./tabActions"
 
 /** What shows that a tab gets a window of its own, in pixels. */
 const ownWindow = { width: 240, height: 150 }
@@ -199,7 +199,7 @@ export function hearDrags() {
       hoverPane(hover)
     }),
     on("drag-pane-update", hoverPane),
-    on("drag-pane-exit", ({ dropped, tabId }) => leave(dropped && tabId ? landed(tabId) : update())),
+    on("drag-pane-exit", ({ dropped, tabId }) => leave(dropped && tabId ? showDropped(tabId) : update())),
     on("drag-end", nothing),
   ]
   return () => stops.forEach((stop) => stop())

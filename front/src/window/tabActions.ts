@@ -1,7 +1,7 @@
 import { type NewTab, type PanePlacement, type SessionTab, call, thisWindow } from "../backend"
 import { holdKeys } from "../ui/heldKeys"
 import { giveKeyboard } from "../ui/keyboard"
-import { tell } from "../ui/questions"
+import { showMessage } from "../ui/questions"
 import { plain } from "../ui/text"
 import { currentPalette } from "../ui/theme"
 import { kinds } from "../sessions/kinds"
@@ -114,15 +114,15 @@ export function place(tabId: string, placement: PanePlacement) {
   const pane = paneInUse(tabNow(tabId)!)
   const move = async () => {
     await call("session_place_pane", { tabId, placement })
-    await landed(pane)
+    await showDropped(pane)
   }
   return holdKeys(move()).catch((reason) =>
-    tell({ title: "The tab can’t be moved there", text: String(reason) }),
+    showMessage({ title: "The tab can’t be moved there", text: String(reason) }),
   )
 }
 
 /** Shows the pane of a tab that has been dropped here, and gives it the keyboard. */
-export async function landed(pane: string) {
+export async function showDropped(pane: string) {
   await update()
   takePane(pane)
   setTimeout(giveKeyboard) // the page has been drawn by then, and a pane that was in use before has lost it

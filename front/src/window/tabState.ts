@@ -24,11 +24,17 @@ interface News {
 }
 
 /** Returns what to show of a pane besides the state of its session. */
-function newsOf(pane: SessionTab, rung: readonly string[], lent: readonly AgentTerminalInfo[]): News[] {
+function newsOf(
+  pane: SessionTab,
+  rung: readonly string[],
+  agentTerminals: readonly AgentTerminalInfo[],
+): News[] {
   if (rung.includes(pane.id)) return [{ word: "bell", tone: "rang", state: "rang" }]
   if (pane.unsaved) return [{ word: "unsaved", tone: "unsaved", state: "unsaved" }]
   if (isRoot(pane)) return [{ word: "as root", tone: "warns" }]
-  const isAgents = lent.some(({ sessionId, takenOver }) => sessionId === pane.sshSessionId && !takenOver)
+  const isAgents = agentTerminals.some(
+    ({ sessionId, takenOver }) => sessionId === pane.sshSessionId && !takenOver,
+  )
   return isAgents ? [{ word: "AI agent", tone: "" }] : []
 }
 
@@ -39,12 +45,15 @@ export function useTabState(...shown: SessionTab[]): Partial<News> {
   const tabs = useWorkspace(({ tabs }) => tabs)
   const isAsked = useAsked()
   const { rung } = useBells()
-  const lent = useAgents(({ state }) => state?.terminals ?? none)
+  const agentTerminals = useAgents(({ state }) => state?.terminals ?? none)
   const panes = shown.flatMap((tab) => panesOf(tab).map((id) => tabs[id] ?? tab))
   const transfers = useTransferNews(panes)
   const all = panes.map((pane) => stateOf(pane, isAsked))
   const state = order.find((state) => all.includes(state))
   const word = state && words[state]
   if (word) return { state, word, tone: state }
-  return { ...(state && { state }), ...(panes.flatMap((pane) => newsOf(pane, rung, lent))[0] ?? transfers) }
+  return {
+    ...(state && { state }),
+    ...(panes.flatMap((pane) => newsOf(pane, rung, agentTerminals))[0] ?? transfers),
+  }
 }

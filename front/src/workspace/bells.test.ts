@@ -2,7 +2,7 @@ import { expect, test } from "vitest"
 
 import "../../stand-in/backend"
 import type { SessionWindow } from "../backend"
-import { heard, ring, useBells } from "./bells"
+import { clearBells, ring, useBells } from "./bells"
 import { useWorkspace } from "./workspace"
 
 test("a bell marks a tab only while it isn't shown", () => {
@@ -12,6 +12,6 @@ test("a bell marks a tab only while it isn't shown", () => {
   ring("b")
   ring("b")
   expect(useBells.getState().rung).toEqual(["b"])
-  heard(["b"])
+  clearBells(["b"])
   expect(useBells.getState().rung).toEqual([])
 })

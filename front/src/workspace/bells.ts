@@ -20,8 +20,8 @@ export function ring(pane: string) {
   call("window.ask_for_attention")
 }
 
-/** The user sees these panes. */
-export function heard(panes: readonly string[]) {
+/** Clears the bells of panes that the user sees. */
+export function clearBells(panes: readonly string[]) {
   const { rung } = useBells.getState()
   if (panes.some((pane) => rung.includes(pane)))
     useBells.setState({ rung: rung.filter((pane) => !panes.includes(pane)) })

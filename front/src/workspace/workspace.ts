@@ -126,10 +126,10 @@ export function panesHere(state: SessionState): SessionTab[] {
 }
 
 /** Calls the listener with each pane that leaves this window, because it's closed or moves to another one. */
-const onPaneGone = (hear: (pane: string) => void) =>
+const onPaneGone = (listener: (pane: string) => void) =>
   useWorkspace.subscribe((state, before) => {
     const here = new Set(panesHere(state).map(({ id }) => id))
-    for (const { id } of panesHere(before)) if (!here.has(id)) hear(id)
+    for (const { id } of panesHere(before)) if (!here.has(id)) listener(id)
   })
 
 onPaneGone(closeQuestionsOf)

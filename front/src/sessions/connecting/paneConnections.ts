@@ -85,7 +85,7 @@ export function followConnections(kind: Kind) {
     ask(tab, sessionId, wanted)
   }
 
-  const look = (state: SessionState) => {
+  const update = (state: SessionState) => {
     const ours = panesHere(state)
     for (const tab of ours) {
       const sessionId = sessionOf(tab)
@@ -105,7 +105,7 @@ export function followConnections(kind: Kind) {
       stop()
     }
   }
-  const stop = watch(useWorkspace, look)
+  const stop = watch(useWorkspace, update)
   return () => {
     stop()
     kinds.delete(kind)

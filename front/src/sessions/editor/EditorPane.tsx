@@ -9,7 +9,7 @@ import { Find } from "./Find"
 import { GoToLine } from "./GoToLine"
 import { News } from "./News"
 import { TextPlace } from "./TextPlace"
-import { editAsRoot, editorOn, loadAgain, look, save, useEdited } from "./editors"
+import { checkForChanges, editAsRoot, editorOn, loadAgain, save, useEdited } from "./editors"
 import { fileOf } from "./textFile"
 import "./Editor.css"
 
@@ -26,10 +26,10 @@ export function EditorPane({ tab, inUse }: PaneProps) {
   const isRemote = tab.metadata.remotePath !== null
 
   useEffect(() => {
-    const lookNow = () => void look(id)
-    lookNow()
-    window.addEventListener("focus", lookNow)
-    return () => window.removeEventListener("focus", lookNow)
+    const check = () => void checkForChanges(id)
+    check()
+    window.addEventListener("focus", check)
+    return () => window.removeEventListener("focus", check)
   }, [id])
 
   const actions = useActions(() => [
@@ -46,7 +46,7 @@ export function EditorPane({ tab, inUse }: PaneProps) {
       { label: "Go to line", keys: "Ctrl+G", act: () => setCorner("line") },
     ],
   ])
-  const hear = (event: KeyboardEvent) => {
+  const onKeyDown = (event: KeyboardEvent) => {
     if (strokeOf(event.nativeEvent) !== "Ctrl+Shift+F") return
     event.preventDefault()
     setCorner("find")
@@ -54,7 +54,7 @@ export function EditorPane({ tab, inUse }: PaneProps) {
   const close = () => setCorner(null)
 
   return (
-    <section className={`editor ${asRoot ? "as-root" : ""}`} ref={actions} onKeyDown={hear}>
+    <section className={`editor ${asRoot ? "as-root" : ""}`} ref={actions} onKeyDown={onKeyDown}>
       <header className="head">
         <b>{(asRoot ? "root on " : "") + plain(file.title)}</b>
         <code title={plainName(file.path, 4000)}>{plainName(file.path, 4000)}</code>

@@ -53,7 +53,7 @@ export function Find({ view, replaces, close }: FindProps) {
     return () => void closeSearchPanel(view)
   }, [view])
 
-  const tell = (search: string, replace: string) => {
+  const setQuery = (search: string, replace: string) => {
     const query = new SearchQuery({ search, replace, literal: true })
     setText(search)
     setBy(replace)
@@ -66,13 +66,13 @@ export function Find({ view, replaces, close }: FindProps) {
   }
   /** Selects the first match at or after the start of the selection, so that typing on narrows the search down. */
   const type = (search: string) => {
-    const query = tell(search, by)
+    const query = setQuery(search, by)
     const { from } = view.state.selection.main
     view.dispatch({ selection: { anchor: from } })
     if (query.valid) act(findNext)
     else setFound("")
   }
-  const hear = (event: KeyboardEvent, enter: (view: EditorView) => boolean) => {
+  const onKeyDown = (event: KeyboardEvent, enter: (view: EditorView) => boolean) => {
     if (event.key === "Escape") close()
     else if (event.key === "Enter") act(event.shiftKey ? findPrevious : enter)
     else return
@@ -87,7 +87,7 @@ export function Find({ view, replaces, close }: FindProps) {
           placeholder="Find"
           value={text}
           onFocus={(event) => event.target.select()}
-          onKeyDown={(event) => hear(event, findNext)}
+          onKeyDown={(event) => onKeyDown(event, findNext)}
           onChange={(event) => type(event.target.value)}
         />
         <small className="figures">{text && found}</small>
@@ -98,8 +98,8 @@ export function Find({ view, replaces, close }: FindProps) {
             aria-label="Replace with"
             placeholder="Replace with"
             value={by}
-            onKeyDown={(event) => hear(event, replaceNext)}
-            onChange={(event) => tell(text, event.target.value)}
+            onKeyDown={(event) => onKeyDown(event, replaceNext)}
+            onChange={(event) => setQuery(text, event.target.value)}
           />
           <button tabIndex={-1} onClick={() => act(replaceNext)}>
             Replace

@@ -13,7 +13,7 @@ export function GoToLine({ view, close }: { view: EditorView; close: () => void 
     const { from } = doc.line(Math.min(Math.max(Number(number), 1), doc.lines))
     view.dispatch({ selection: { anchor: from }, effects: EditorView.scrollIntoView(from, { y: "center" }) })
   }
-  const hear = (event: KeyboardEvent) => {
+  const onKeyDown = (event: KeyboardEvent) => {
     if (event.key === "Enter" && number) go()
     else if (event.key !== "Escape") return
     event.preventDefault()
@@ -28,7 +28,7 @@ export function GoToLine({ view, close }: { view: EditorView; close: () => void 
           placeholder="Line"
           inputMode="numeric"
           value={number}
-          onKeyDown={hear}
+          onKeyDown={onKeyDown}
           onChange={(event) => setNumber(event.target.value.replace(/\D/g, ""))}
         />
         <small className="figures">of {doc.lines}</small>

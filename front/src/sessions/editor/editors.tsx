@@ -36,7 +36,7 @@ const begun: Edited = { line: 1, column: 1, kind: "", busy: "loading", trouble: 
 /** By pane id. */
 export const useEdited = storeByPane<Edited>()
 const editedNow = (pane: string) => useEdited.getState()[pane] ?? begun
-const tell = (pane: string, news: Partial<Edited>) =>
+const update = (pane: string, news: Partial<Edited>) =>
   useEdited.setState({ [pane]: { ...editedNow(pane), ...news } })
 
 const editors = new Map<string, Editor>()
@@ -47,11 +47,11 @@ export function editorOn(pane: string): Editor {
   if (old) return old
   const { path, locked } = fileNow(pane)
   const editor = new Editor(pane, path, !!locked, {
-    moved: (line, column) => tell(pane, { line, column }),
-    written: (kind) => tell(pane, { kind }),
+    moved: (line, column) => update(pane, { line, column }),
+    written: (kind) => update(pane, { kind }),
   })
   editors.set(pane, editor)
-  tell(pane, begun)
+  update(pane, begun)
   editor.ready = begin(pane, editor)
   return editor
 }
@@ -63,21 +63,21 @@ async function begin(pane: string, editor: Editor) {
   const pieces = await call("session_get_unsaved", { tabId: pane })
   if (!pieces.length) return load(pane)
   editor.restore(pieces)
-  tell(pane, { busy: "" })
-  await look(pane)
+  update(pane, { busy: "" })
+  await checkForChanges(pane)
 }
 
 async function load(pane: string) {
   const editor = editorOn(pane)
   const file = fileNow(pane)
-  tell(pane, { busy: "loading", trouble: null })
+  update(pane, { busy: "loading", trouble: null })
   try {
     // Read before the content, so that a change between the two is noticed later.
-    const found = await file.look()
+    const found = await file.stat()
     editor.load(await file.read(), found)
-    tell(pane, { busy: "" })
+    update(pane, { busy: "" })
   } catch (why) {
-    tell(pane, { busy: "", trouble: failure(why) })
+    update(pane, { busy: "", trouble: failure(why) })
   }
 }
 
@@ -105,7 +105,7 @@ const small = 256 * 1024
 async function changeOf(pane: string, before: "looking" | "saving"): Promise<Trouble | null> {
   const editor = editorOn(pane)
   const file = fileNow(pane)
-  const now = await file.look()
+  const now = await file.stat()
   if (!now) return editor.found && { what: "gone" }
   const { found } = editor
   const alike = now.size === found?.size && now.modified === found?.modified
@@ -117,12 +117,12 @@ async function changeOf(pane: string, before: "looking" | "saving"): Promise<Tro
 }
 
 /** Checks whether the file has changed since it was loaded. */
-export async function look(pane: string) {
+export async function checkForChanges(pane: string) {
   const { busy, trouble } = editedNow(pane)
   if (busy || trouble?.what === "failed") return
   // The tab already shows that its host can't be reached.
   await changeOf(pane, "looking").then(
-    (trouble) => editedNow(pane).busy || tell(pane, { trouble }),
+    (trouble) => editedNow(pane).busy || update(pane, { trouble }),
     () => {},
   )
 }
@@ -130,10 +130,10 @@ export async function look(pane: string) {
 /** Reopens a lost session. */
 export async function connect(pane: string) {
   if (editedNow(pane).busy) return
-  tell(pane, { busy: "connecting", trouble: null })
+  update(pane, { busy: "connecting", trouble: null })
   const connected = await connectAgain(tabNow(pane)!)
-  tell(pane, { busy: "" })
-  if (connected) await (editorOn(pane).loaded ? look(pane) : load(pane))
+  update(pane, { busy: "" })
+  if (connected) await (editorOn(pane).loaded ? checkForChanges(pane) : load(pane))
 }
 
 /** By the panes' ids. A save may wait for an answer. */
@@ -151,14 +151,14 @@ async function saveNow(pane: string) {
   if (tabNow(pane)!.status !== "connected") await connect(pane)
   if (editedNow(pane).busy || !editorOn(pane).loaded || fileNow(pane).locked) return
   if (tabNow(pane)!.status !== "connected") return
-  tell(pane, { busy: "saving" })
+  update(pane, { busy: "saving" })
   try {
     const change = await changeOf(pane, "saving")
     const replaces = change?.what !== "changed" || (await mayReplace(pane, change.now))
     if (replaces) await write(pane)
-    tell(pane, { busy: "", trouble: replaces ? null : change })
+    update(pane, { busy: "", trouble: replaces ? null : change })
   } catch (why) {
-    tell(pane, { busy: "", trouble: failure(why) })
+    update(pane, { busy: "", trouble: failure(why) })
   }
 }
 
@@ -167,7 +167,7 @@ async function write(pane: string) {
   const file = fileNow(pane)
   const { doc } = editor.view.state
   await file.write(editor.content)
-  editor.wasSaved(doc, await file.look().catch(() => null))
+  editor.wasSaved(doc, await file.stat().catch(() => null))
 }
 
 /** Shows both versions and asks whether to replace the one on the host. */
@@ -213,7 +213,7 @@ const toSave = { label: "Save as root", what: "save this file as root" }
 
 /** Lets the user read and save a host's file as root. */
 export const editAsRoot = (pane: string, wish: Parameters<typeof askForRoot>[1] = toEdit) =>
-  askForRoot(pane, wish).catch((why) => tell(pane, { trouble: failure(why) }))
+  askForRoot(pane, wish).catch((why) => update(pane, { trouble: failure(why) }))
 
 /** Saves a file as root that the user may not change. */
 export const saveAsRoot = (pane: string) => editAsRoot(pane, { ...toSave, then: () => save(pane) })
@@ -226,7 +226,7 @@ function followUser({ id, metadata: { privilegeMode } }: SessionTab) {
   const before = views.get(id)
   views.set(id, privilegeMode)
   if (before === undefined || before === privilegeMode || editedNow(id).trouble?.what !== "failed") return
-  tell(id, { trouble: null })
+  update(id, { trouble: null })
   if (!editorOn(id).loaded) load(id)
 }
 
@@ -252,7 +252,7 @@ export function followEditors() {
     followConnections({
       sessionOf: ({ type, metadata }) => (type === "file-editor" ? metadata.fileSessionId : null),
       connect,
-      failed: (pane, why) => tell(pane, { trouble: { what: "failed", why } }),
+      failed: (pane, why) => update(pane, { trouble: { what: "failed", why } }),
     }),
   ]
   return () => {

@@ -10,7 +10,7 @@ export interface TextFile {
   /** Why the file can't be saved from this window. */
   locked?: string | undefined
   /** Returns null if the file doesn't exist. */
-  look: () => Promise<FileEntry | null>
+  stat: () => Promise<FileEntry | null>
   read: () => Promise<string>
   write: (content: string) => Promise<unknown>
 }
@@ -25,7 +25,7 @@ function localFile({ metadata }: SessionTab): TextFile {
     place: "this computer",
     title: "This computer",
     locked: thisWindow.isMain ? undefined : "Files on this computer can only be saved in the main window.",
-    look: () => call("local_get_path_info", at),
+    stat: () => call("local_get_path_info", at),
     read: () => call("local_read_text_file", at),
     write: (content) => call("local_write_text_file", { ...at, content }),
   }
@@ -36,7 +36,7 @@ function remoteFile({ hostId, metadata }: SessionTab): TextFile {
   const place = useHosts.getState().hosts.get(hostId!)?.name ?? metadata.hostname ?? "the host"
   return {
     ...{ path: at.path, place, title: place },
-    look: () => call("sftp_check_exists", at),
+    stat: () => call("sftp_check_exists", at),
     read: () => call("sftp_read_file", at),
     write: (content) => call("sftp_write_file", { ...at, content }),
   }

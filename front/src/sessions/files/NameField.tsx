@@ -29,7 +29,7 @@ export function NameField({ entry: { name, isDir }, done }: NameFieldProps) {
     ended.current = true // accepting the name may move the focus, which calls this again
     ended.current = done(name.includes("\n") ? written.replaceAll(lineEnd, "\n") : written)
   }
-  const hear = (event: KeyboardEvent) => {
+  const onKeyDown = (event: KeyboardEvent) => {
     event.stopPropagation() // no shortcuts while typing
     if (event.key === "Enter") end(field.current!.value)
     else if (event.key === "Escape") end(shown)
@@ -43,7 +43,7 @@ export function NameField({ entry: { name, isDir }, done }: NameFieldProps) {
       aria-label={name ? "New name" : isDir ? "Folder name" : "File name"}
       defaultValue={shown}
       spellCheck={false}
-      onKeyDown={hear}
+      onKeyDown={onKeyDown}
       onMouseDown={(event) => event.stopPropagation()}
       onBlur={() => {
         end(field.current!.value)

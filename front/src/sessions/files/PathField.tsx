@@ -3,7 +3,7 @@ import { type KeyboardEvent, useEffect, useRef, useState } from "react"
 import { giveKeyboard } from "../../ui/keyboard"
 import { withTilde } from "../../ui/paths"
 import type { Folder } from "./folder"
-import { exactPath, meant, shownPath } from "./typedPath"
+import { exactPath, resolvePath, shownPath } from "./typedPath"
 
 interface PathFieldProps {
   folder: Folder
@@ -31,11 +31,11 @@ export function PathField({ folder, isAway, label }: PathFieldProps) {
 
   const go = (typed: string) => {
     const wanted = exactPath(typed, exact)
-    if (!isAway) return folder.go(meant(wanted, path ?? "/", home))
+    if (!isAway) return folder.go(resolvePath(wanted, path ?? "/", home))
     folder.use.setState({ wanted })
     return true
   }
-  const hear = async (event: KeyboardEvent) => {
+  const onKeyDown = async (event: KeyboardEvent) => {
     if (event.key === "Escape") {
       folder.use.setState({ problem: null, wanted: null })
       giveKeyboard()
@@ -55,7 +55,7 @@ export function PathField({ folder, isAway, label }: PathFieldProps) {
       value={typed ?? wanted ?? shownPath(exact)}
       onFocus={(event) => event.target.select()}
       onChange={(event) => setTyped(event.target.value)}
-      onKeyDown={hear}
+      onKeyDown={onKeyDown}
       onBlur={() => {
         setTyped(null)
         setTimeout(showEnd) // the web view scrolls to the start first

@@ -4,7 +4,7 @@ import { type FileEntry, call } from "../../backend"
 import { Question } from "../../ui/Question"
 import { counted } from "../../ui/text"
 import { plainName } from "../../ui/paths"
-import { type Owner, Reach } from "./Reach"
+import { AffectedFiles, type Owner } from "./AffectedFiles"
 
 interface PermissionsProps {
   sessionId: string
@@ -44,7 +44,7 @@ export function Permissions({ sessionId, entries, owner, close, done }: Permissi
       main={{ label: "Change permissions", act: change }}
       others={[{ label: "Cancel", keys: "Escape", act: close }]}
     >
-      <Reach does="Changes" entries={entries} owner={owner} />
+      <AffectedFiles does="Changes" entries={entries} owner={owner} />
       <table className="permissions-table">
         <thead>
           <tr>

@@ -75,7 +75,7 @@ export function Side({
     if ((target as Element).matches("[data-side] > .list")) folder.choose(noChoice)
   }
 
-  const hear = (event: KeyboardEvent<HTMLElement>) => {
+  const onKeyDown = (event: KeyboardEvent<HTMLElement>) => {
     const { key, ctrlKey, altKey, target } = event
     if (key.length > 1 && key !== "Shift") folder.endTyping()
     if (ctrlKey || altKey || !isRows(target)) return
@@ -101,7 +101,7 @@ export function Side({
       data-side={side}
       onFocus={() => useSide.setState({ [pane]: side })}
       onMouseDown={leaveRows}
-      onKeyDown={hear}
+      onKeyDown={onKeyDown}
     >
       <header className="head">
         <h2>{plain(title)}</h2>

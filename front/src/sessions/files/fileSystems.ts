@@ -22,7 +22,7 @@ interface Unpacking {
 export interface FileSystem {
   list: (path: string) => Promise<RemoteListing>
   /** Follows links. Returns null if the file doesn't exist. */
-  look: (path: string) => Promise<FileEntry | null>
+  stat: (path: string) => Promise<FileEntry | null>
   /** Returns the target of a link as it was written. */
   readLink: (path: string) => Promise<string>
   makeFolder: (path: string) => Promise<unknown>
@@ -49,7 +49,7 @@ const every: ArchiveAbilities = {
 
 export const localFiles: FileSystem = {
   list: (path) => call("local_list_dir", { path }),
-  look: (path) => call("local_get_path_info", { path }),
+  stat: (path) => call("local_get_path_info", { path }),
   readLink: (path) => call("local.read_link", { path }),
   makeFolder: (path) => call("local_create_dir", { path }),
   makeFile: (path) => call("local_create_file", { path }),
@@ -67,7 +67,7 @@ export function remoteFiles(session: () => string): FileSystem {
   const inSession = <Args extends object>(args: Args) => ({ sessionId: session(), ...args })
   return {
     list: (path) => call("sftp_list_dir", inSession({ path })),
-    look: (path) => call("sftp_check_exists", inSession({ path })),
+    stat: (path) => call("sftp_check_exists", inSession({ path })),
     readLink: (path) => call("sftp.read_link", inSession({ path })),
     makeFolder: (path) => call("sftp_mkdir", inSession({ path })),
     makeFile: (path) => call("sftp_create_file", inSession({ path })),

@@ -6,7 +6,7 @@ import { plainName, withTilde } from "../../ui/paths"
 import { type Choice, choose, goTo, kept, noChoice } from "../../ui/choice"
 import { charactersOf } from "./FileName"
 import { Folder } from "./folder"
-import { exactPath, meant, shownPath } from "./typedPath"
+import { exactPath, resolvePath, shownPath } from "./typedPath"
 import { arranged } from "./order"
 import type { FileSystem } from "./fileSystems"
 
@@ -65,7 +65,7 @@ test.each([
   ["../b//c/.", "/srv/b/c"],
   ["/", "/"],
   ["~x", "/srv/a/~x"],
-])("%s means %s", (typed, path) => expect(meant(typed, "/srv/a", "/home/me")).toBe(path))
+])("%s means %s", (typed, path) => expect(resolvePath(typed, "/srv/a", "/home/me")).toBe(path))
 
 test("unprintable characters are replaced for display, but kept when a path is edited", () => {
   expect(plainName("caf\u{10ffe9}\n.txt")).toBe("caf� .txt")

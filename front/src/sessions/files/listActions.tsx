@@ -14,7 +14,7 @@ import { useDrives } from "./drives"
 import { type SideName, listsOf, otherSide } from "./lists"
 import { openWith } from "./openWith"
 import { toggleHidden, useHidden } from "./order"
-import { type Owner, Reach } from "./Reach"
+import { AffectedFiles, type Owner } from "./AffectedFiles"
 import { Permissions } from "./Permissions"
 
 const ownerOf = (tab: SessionTab, side: SideName): Owner => ({
@@ -46,7 +46,7 @@ function askToRemove(tab: SessionTab, side: SideName) {
         main={{ label: "Cancel", keys: "Escape", act: close }}
         danger={{ label: "Delete", act: remove }}
       >
-        <Reach does="Deletes" withContents entries={entries} owner={ownerOf(tab, side)} />
+        <AffectedFiles does="Deletes" withContents entries={entries} owner={ownerOf(tab, side)} />
       </Question>
     )
   })

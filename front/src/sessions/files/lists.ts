@@ -2,7 +2,7 @@ import { type SessionTab, call } from "../../backend"
 import { shared } from "../../ui/shared"
 import { changeTab, storeByPane, tabNow } from "../../workspace/workspace"
 import { Folder } from "./folder"
-import { meant } from "./typedPath"
+import { resolvePath } from "./typedPath"
 import { remoteFiles, localFiles } from "./fileSystems"
 import type { Arrival } from "./transfers"
 
@@ -39,7 +39,7 @@ export function listsOf(pane: string): Lists {
 
 /** Opens the first folder that can be read. */
 async function goToFirst(folder: Folder, paths: (string | null | undefined)[]) {
-  for (const path of paths) if (path && (await folder.go(meant(path, "/", folder.now.home)))) return
+  for (const path of paths) if (path && (await folder.go(resolvePath(path, "/", folder.now.home)))) return
 }
 
 async function beginLocal(folder: Folder, path: string | null | undefined) {
@@ -59,7 +59,7 @@ export async function beginRemote({ id, sftpSessionId, metadata }: SessionTab) {
   }
   const { wanted, path, home } = remote.now
   remote.use.setState({ wanted: null })
-  if (wanted !== null) await remote.go(meant(wanted, path ?? "/", home))
+  if (wanted !== null) await remote.go(resolvePath(wanted, path ?? "/", home))
   if (isKnown) return
   remote.use.setState({ archives: await remote.files.archives().catch(() => null) })
 }
@@ -72,6 +72,6 @@ export function showArrival({ direction, sessionId, localPath, remotePath }: Arr
 }
 
 /** Deletes the lists of panes that are no longer in this window. */
-export function keepLists(panes: readonly SessionTab[]) {
+export function deleteOldLists(panes: readonly SessionTab[]) {
   for (const pane of lists.keys()) if (!panes.some(({ id }) => id === pane)) lists.delete(pane)
 }

@@ -25,7 +25,7 @@ export async function openEntry(pane: string, side: SideName, entry: FileEntry) 
   if (isArchive(folder, entry)) return showContents(pane, side, entry)
   const fail = (reason: unknown) => folder.use.setState({ problem: String(reason) })
   try {
-    if ((await folder.files.look(entry.path))?.isDir) return await folder.go(path)
+    if ((await folder.files.stat(entry.path))?.isDir) return await folder.go(path)
     await folder.files.readText(entry.path)
   } catch (reason) {
     if (side === "local" || kindOf(reason) !== "notText") return fail(reason)

@@ -1,6 +1,6 @@
 import { withTilde } from "../../ui/paths"
 import type { Area } from "../../workspace/placement"
-import { meant, shownPath } from "./typedPath"
+import { resolvePath, shownPath } from "./typedPath"
 
 /** Returns the folder under the pointer in the field that shows a path, with the area that its name fills. */
 export function pathUnder(field: HTMLInputElement, x: number, path: string, home: string | null) {
@@ -16,5 +16,5 @@ export function pathUnder(field: HTMLInputElement, x: number, path: string, home
   if (!count) return null
   const [from, to] = [Math.max(left, endOf(count - 1)), Math.min(right, endOf(count))]
   const area: Area = { left: from, top, width: to - from, height }
-  return { path: meant(names.slice(0, count).join("/") || "/", "/", home), area }
+  return { path: resolvePath(names.slice(0, count).join("/") || "/", "/", home), area }
 }

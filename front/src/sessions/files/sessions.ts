@@ -8,7 +8,7 @@ import { followConnections } from "../connecting/paneConnections"
 import { connectAsOf, overridesFor } from "../connecting/connectAs"
 import { hearDrops } from "./dragging"
 import { filesOf } from "./filesOf"
-import { keepLists, showArrival } from "./lists"
+import { deleteOldLists, showArrival } from "./lists"
 import { keepTransfers, onArrived } from "./transfers"
 
 /** The ids of the terminal sessions from which panes were opened. */
@@ -104,7 +104,7 @@ export async function endFiles({ sftpSessionId, status, metadata }: SessionTab) 
 /** Manages the file sessions of this window until the returned function is called. */
 export function followFiles() {
   const entered = new Set<string>()
-  const look = (state: SessionState) => {
+  const update = (state: SessionState) => {
     const ours = panesHere(state).filter(({ type }) => type === "sftp")
     for (const tab of ours) {
       const { status, sftpSessionId, metadata } = tab
@@ -113,10 +113,10 @@ export function followFiles() {
         enter(tab).catch(() => entered.delete(sftpSessionId))
       }
     }
-    keepLists(ours)
+    deleteOldLists(ours)
   }
   const stops = [
-    watch(useWorkspace, look),
+    watch(useWorkspace, update),
     followConnections({
       sessionOf: ({ type, sftpSessionId }) => (type === "sftp" ? sftpSessionId : null),
       connect: connectFiles,
@@ -127,6 +127,6 @@ export function followFiles() {
   ]
   return () => {
     stops.forEach((stop) => stop())
-    keepLists([])
+    deleteOldLists([])
   }
 }

@@ -13,7 +13,7 @@ export class Pace {
   private movedAt = 0
 
   /** Call it regularly with the number of bytes that are done, and their total. */
-  hear(done: number, total: number, now = Date.now()) {
+  update(done: number, total: number, now = Date.now()) {
     const passed = now - this.since
     if (!this.since || done < this.done) {
       Object.assign(this, { since: now, done, speed: 0, end: 0, movedAt: now })

@@ -36,26 +36,26 @@ test("a folder is one line, whatever the states of its files", () => {
   const row = tally.rows.get("images")!
   expect(row.load.state).toBe("waiting")
 
-  tally.hear(job("a/1", "running", 40))
+  tally.update(job("a/1", "running", 40))
   expect(row.current).toBe("images/a/1")
   expect(row.load).toMatchObject({ state: "running", copied: 40, unfinished: 3 })
-  expect(tally.hear(job("a/1", "completed", 100))).toBe(true)
-  expect(tally.hear(job("a/1", "completed", 100))).toBe(false) // reported twice, counted once
+  expect(tally.update(job("a/1", "completed", 100))).toBe(true)
+  expect(tally.update(job("a/1", "completed", 100))).toBe(false) // reported twice, counted once
 
-  tally.hear(job("2", "conflict"))
+  tally.update(job("2", "conflict"))
   expect(tally.asking.get("2")!.name).toBe("images/2")
-  tally.hear(job("3", "failed", 10, { errorMessage: "No space left on device" }))
+  tally.update(job("3", "failed", 10, { errorMessage: "No space left on device" }))
   expect(row.load.state).toBe("asks")
-  expect(tally.hear(job("2", "completed"), 5)).toBe(false) // skipped
+  expect(tally.update(job("2", "completed"), 5)).toBe(false) // skipped
   expect(row.load).toMatchObject({ state: "failed", files: 3, skipped: 1, copied: 210, endedAt: 5 })
   expect([...row.failures.values()]).toEqual([{ name: "images/3", reason: "No space left on device" }])
 
   expect(tally.finished()).toEqual({ done: [], failed: [row] })
-  tally.hear(job("3", "queued"))
-  tally.hear(job("3", "completed", 100))
+  tally.update(job("3", "queued"))
+  tally.update(job("3", "completed", 100))
   expect(row.load).toMatchObject({ state: "done", bytes: 300, copied: 300 })
   tally.clear(tally.finished().done)
-  tally.hear(job("3", "completed", 100)) // reported again by a new session
+  tally.update(job("3", "completed", 100)) // reported again by a new session
   expect(tally.rows.size).toBe(0)
 })
 
@@ -65,16 +65,16 @@ test("a failure is settled once the same file has been copied, in whichever tran
   const parentBatchId = "trip"
   tally.addFolder({ ...folder, batchId: parentBatchId, totalFiles: 1 })
   const path = { localPath: "/home/me/images/private", remotePath: "/srv/images/private" }
-  tally.hear(job("3", "failed", 0, { ...path, parentBatchId })) // a folder that couldn't be read
-  tally.hear(job("4", "failed", 0, { ...path, ...alone }))
+  tally.update(job("3", "failed", 0, { ...path, parentBatchId })) // a folder that couldn't be read
+  tally.update(job("4", "failed", 0, { ...path, ...alone }))
   const elsewhere = { localPath: "/else/private/a", remotePath: "/srv/images/private/a" }
-  tally.hear(job("5", "completed", 100, { ...elsewhere, ...alone }))
+  tally.update(job("5", "completed", 100, { ...elsewhere, ...alone }))
   expect(newsOf([tally])).toBe("failed:2 failed")
 
   const inside = { localPath: `${path.localPath}/a`, remotePath: `${path.remotePath}/a` }
-  tally.hear(job("6", "completed", 0, { ...inside, ...alone })) // skipped
+  tally.update(job("6", "completed", 0, { ...inside, ...alone })) // skipped
   expect(newsOf([tally])).toBe("failed:2 failed")
-  tally.hear(job("7", "completed", 100, { ...inside, ...alone }))
+  tally.update(job("7", "completed", 100, { ...inside, ...alone }))
   expect(newsOf([tally])).toBe("")
   expect(tally.rows.get(parentBatchId)!.failures.size).toBe(0)
   expect(tally.last!.id).toBe("7")
@@ -83,7 +83,7 @@ test("a failure is settled once the same file has been copied, in whichever tran
 test("single files are counted together until there is a pause", () => {
   const tally = new Tally()
   const single = (id: string, status: JobStatus) =>
-    tally.hear(job(id, status, status === "completed" ? 100 : 0, { parentBatchId: undefined }))
+    tally.update(job(id, status, status === "completed" ? 100 : 0, { parentBatchId: undefined }))
   single("1", "queued")
   single("2", "queued")
   single("1", "completed")
@@ -100,14 +100,14 @@ test("transfers keep their times and failures in the session that replaces a los
   const failed = { errorMessage: "No space left on device", parentBatchId: undefined }
   const done = { parentBatchId: undefined }
   tally.addFolder(folder)
-  tally.hear(job("1", "failed", 0, failed), 5000)
-  tally.hear(job("2", "completed", 100, done), 6000)
+  tally.update(job("1", "failed", 0, failed), 5000)
+  tally.update(job("2", "completed", 100, done), 6000)
   const refused = tally.expect("key", "private", "upload", () => {})
   tally.refuse(refused, "Permission denied")
 
   // The new session lists them again, except for the folder, which another session has taken over.
-  tally.hear(job("1", "failed", 0, failed))
-  tally.hear(job("2", "completed", 100, done))
+  tally.update(job("1", "failed", 0, failed))
+  tally.update(job("2", "completed", 100, done))
   tally.keep(new Set(["1", "2"]))
   expect([...tally.rows.keys()]).toEqual(["1", "2", refused.id])
   expect(tally.rows.get("1")!.load.endedAt).toBe(5000)
@@ -120,7 +120,7 @@ test("the remaining time counts down evenly, though the speed changes", () => {
   const shown = []
   let done = 0
   for (let second = 0; second <= 8; ++second) {
-    pace.hear(done, 10_000, 1e6 + second * 1000)
+    pace.update(done, 10_000, 1e6 + second * 1000)
     shown.push(pace.left(1e6 + second * 1000))
     done += second % 2 ? 1100 : 900
   }
@@ -130,9 +130,9 @@ test("the remaining time counts down evenly, though the speed changes", () => {
 test("a transfer without progress shows neither speed nor remaining time", () => {
   const pace = new Pace()
   const at = (second: number) => 1e6 + second * 1000
-  for (let second = 0; second <= 9; ++second) pace.hear(Math.min(second, 3) * 1000, 10_000, at(second))
+  for (let second = 0; second <= 9; ++second) pace.update(Math.min(second, 3) * 1000, 10_000, at(second))
   expect([pace.speed, pace.left(at(9)), pace.isStalled(10_000, at(9))]).toEqual([0, undefined, true])
-  pace.hear(4000, 10_000, at(10))
+  pace.update(4000, 10_000, at(10))
   expect([pace.speed, pace.left(at(10)), pace.isStalled(10_000, at(10))]).toEqual([1000, 6, false])
 })
 
@@ -144,15 +144,15 @@ test.each([
 ])("a tab says of its transfers: %s", (word, jobs) => {
   const tally = new Tally()
   tally.addFolder({ ...folder, batchId: word })
-  for (const each of jobs) tally.hear({ ...each, parentBatchId: word })
+  for (const each of jobs) tally.update({ ...each, parentBatchId: word })
   expect(newsOf([tally]).split(":")[1] ?? "nothing").toBe(word)
 })
 
 test("folders and files that are copied together are one group, also those that are empty", () => {
   const tally = new Tally()
   const copied = (jobId: string, now: number, more = {}) => {
-    tally.hear(job(jobId, "running", 50, more), now)
-    tally.hear(job(jobId, "completed", 100, more), now)
+    tally.update(job(jobId, "running", 50, more), now)
+    tally.update(job(jobId, "completed", 100, more), now)
   }
   const single = { parentBatchId: undefined }
   copied("index.html", 1000, single)

@@ -149,7 +149,7 @@ export class Tally {
 
   /** Updates a job. Returns whether its file has just been copied. Without `now`, the job comes from a listing, which
    *  may repeat what is known. */
-  hear(job: TransferJob, now?: number): boolean {
+  update(job: TransferJob, now?: number): boolean {
     if (cleared.has(job.parentBatchId ?? job.jobId)) return false
     const seen = this.seen.get(job.jobId) ?? this.begin(job, now)
     const isKnown = now === undefined && seen.status === job.status
@@ -195,7 +195,7 @@ export class Tally {
       const failed = this.failed.get(key) ?? []
       this.failed.delete(key)
       for (const old of failed)
-        this.hear({ ...old, status: "completed", transferredBytes: old.totalBytes ?? 0 }, now)
+        this.update({ ...old, status: "completed", transferredBytes: old.totalBytes ?? 0 }, now)
       if (nameOf(localPath) !== nameOf(remotePath)) return
       localPath = folderOf(localPath)
       remotePath = folderOf(remotePath)

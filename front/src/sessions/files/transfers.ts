@@ -36,7 +36,7 @@ export function redrawTransfers() {
         for (const { pace, copied, bytes, state } of new Set([load, group]))
           if (state === "running") {
             isRunning = true
-            pace.hear(copied, bytes)
+            pace.update(copied, bytes)
           } else pace.rest()
     useChanges.setState(({ count }) => ({ count: count + 1 }))
     // A silent host sends no news, but its speed changes.
@@ -66,7 +66,7 @@ export function tallyOf(sessionId: string): Tally {
 async function loadJobs(sessionId: string, tally: Tally) {
   const folders = await loadFolders(sessionId, tally)
   const jobs = await call("sftp_list_jobs", { sessionId })
-  jobs.forEach((job) => tally.hear(job))
+  jobs.forEach((job) => tally.update(job))
   redrawTransfers()
   return new Set([...folders.map(({ batchId }) => batchId), ...jobs.map(({ jobId }) => jobId)])
 }
@@ -94,35 +94,35 @@ async function loadFolders(sessionId: string, tally: Tally, now?: number) {
 /** A file that has been copied, or a folder that has been created for its files. */
 export type Arrival = Pick<TransferJob, "direction" | "sessionId" | "localPath" | "remotePath">
 
-const hearers = new Set<(arrival: Arrival) => void>()
+const arrivalListeners = new Set<(arrival: Arrival) => void>()
 
-/** Calls `hear` for each file and folder that arrives, until the returned function is called. */
-export function onArrived(hear: (arrival: Arrival) => void) {
-  hearers.add(hear)
-  return () => void hearers.delete(hear)
+/** Calls the listener for each file and folder that arrives, until the returned function is called. */
+export function onArrived(listener: (arrival: Arrival) => void) {
+  arrivalListeners.add(listener)
+  return () => void arrivalListeners.delete(listener)
 }
 
-export const tellArrived = (arrival: Arrival) => hearers.forEach((hear) => hear(arrival))
+export const tellArrived = (arrival: Arrival) => arrivalListeners.forEach((listener) => listener(arrival))
 
 /** Whether this window is kept for a tab that will be dragged out. Until then it has no use for transfers. */
 const isSpare = () => thisWindow.spare && !windowNow().tabIds.length
 
-async function hear(jobs: TransferJob[]) {
+async function update(jobs: TransferJob[]) {
   if (isSpare()) return
   const strange = new Set<string>()
   for (const { sessionId, parentBatchId } of jobs)
     if (parentBatchId && !tallyOf(sessionId).rows.has(parentBatchId)) strange.add(sessionId)
   const begun = Date.now()
   await Promise.allSettled([...strange].map((sessionId) => loadFolders(sessionId, tallyOf(sessionId), begun)))
-  for (const job of jobs) if (tallyOf(job.sessionId).hear(job, Date.now())) tellArrived(job)
+  for (const job of jobs) if (tallyOf(job.sessionId).update(job, Date.now())) tellArrived(job)
   redrawTransfers()
 }
 
 /** Keeps the transfers up to date until the returned function is called. */
 export function followTransfers() {
   // Handles events in their order, as some have to wait until their folder has been loaded.
-  let heard = Promise.resolve()
-  const look = ({ tabs }: SessionState) => {
+  let updated = Promise.resolve()
+  const updateTallies = ({ tabs }: SessionState) => {
     if (isSpare()) return
     const used = Object.values(tabs).flatMap(({ sftpSessionId, metadata }) => [
       sftpSessionId,
@@ -132,8 +132,8 @@ export function followTransfers() {
     for (const id of used) if (id) tallyOf(id)
   }
   const stops = [
-    watch(useWorkspace, look),
-    on("sftp-jobs-changed", (jobs) => void (heard = heard.then(() => hear(jobs)))),
+    watch(useWorkspace, updateTallies),
+    on("sftp-jobs-changed", (jobs) => void (updated = updated.then(() => update(jobs)))),
     followCopies(),
   ]
   return () => {

@@ -18,7 +18,7 @@ export function exactPath(typed: string, path: string): string {
 }
 
 /** Resolves a typed path: relative to the current folder, with "~" for the home folder. */
-export function meant(typed: string, folder: string, home: string | null): string {
+export function resolvePath(typed: string, folder: string, home: string | null): string {
   const path =
     home && /^~(\/|$)/.test(typed)
       ? home + typed.slice(1)

@@ -9,12 +9,12 @@ export function useAgentIn(sessionId: string | null): AgentTerminalInfo | null {
   useEffect(() => {
     if (!sessionId) return
     let current = true
-    const look = async () => {
+    const refresh = async () => {
       const found = await call("agents_terminal_info", { sessionId }).catch(() => null)
       if (current) setAgent(found && !found.takenOver ? found : null)
     }
-    look()
-    const stop = on("agents://changed", look)
+    refresh()
+    const stop = on("agents://changed", refresh)
     return () => {
       current = false
       stop()

@@ -25,17 +25,17 @@ export function Find({ search, close }: { search: Search; close: () => void }) {
   }, [text])
   useEffect(() => search.follow(marked, setFound), [search, marked])
 
-  const look = async (text: string, way: "here" | "back" | "on") => {
+  const select = async (text: string, way: "here" | "back" | "on") => {
     const found = await search.select(text, way)
     if (found) setFound(found)
   }
   const type = (text: string) => {
     setText(text)
-    look(text, "here")
+    select(text, "here")
   }
-  const hear = (event: KeyboardEvent) => {
+  const onKeyDown = (event: KeyboardEvent) => {
     if (event.key === "Escape") close()
-    else if (event.key === "Enter") look(text, event.shiftKey ? "on" : "back")
+    else if (event.key === "Enter") select(text, event.shiftKey ? "on" : "back")
     else return
     event.preventDefault()
   }
@@ -46,7 +46,7 @@ export function Find({ search, close }: { search: Search; close: () => void }) {
         aria-label="Find in terminal"
         placeholder="Find"
         value={text}
-        onKeyDown={hear}
+        onKeyDown={onKeyDown}
         onChange={(event) => type(event.target.value)}
       />
       <small className="figures">{text && found && sayCount(found)}</small>

@@ -6,15 +6,15 @@ const taken = 229
 /** Sends text that was composed with an input method. The library shows the composition, but reads the result only a
  *  moment later, and loses or repeats text that follows quickly. */
 export function sendCompositions(terminal: Terminal, place: HTMLElement) {
-  const hear = <E extends Event>(type: string, listener: (event: E) => void) =>
+  const on = <E extends Event>(type: string, listener: (event: E) => void) =>
     place.addEventListener(type, listener as EventListener, true)
   // Keeps the library's input field empty: it sends the character itself. Screen readers read typed text from the
   // field, so it's kept for them.
-  hear("keypress", (event) => terminal.options.screenReaderMode || event.preventDefault())
-  hear<KeyboardEvent>("keydown", (event) => event.keyCode === taken && event.stopPropagation())
-  hear("compositionstart", () => terminal.scrollToBottom())
-  hear<InputEvent>("input", ({ inputType, data }) => {
+  on("keypress", (event) => terminal.options.screenReaderMode || event.preventDefault())
+  on<KeyboardEvent>("keydown", (event) => event.keyCode === taken && event.stopPropagation())
+  on("compositionstart", () => terminal.scrollToBottom())
+  on<InputEvent>("input", ({ inputType, data }) => {
     if (inputType === "insertFromComposition" && data) terminal.input(data)
   })
-  hear("compositionend", () => (terminal.textarea!.value = ""))
+  on("compositionend", () => (terminal.textarea!.value = ""))
 }

@@ -36,7 +36,7 @@ export function pasteInto(pane: string, pasted: string) {
  *  function that ends this. */
 export function hearPastes(pane: string, place: HTMLElement) {
   const end = new AbortController()
-  const hear = <E extends Event>(type: string, listener: (event: E) => void) =>
+  const on = <E extends Event>(type: string, listener: (event: E) => void) =>
     place.addEventListener(type, listener as EventListener, { capture: true, signal: end.signal })
   const take = (event: Event, text: string) => {
     event.preventDefault()
@@ -46,13 +46,13 @@ export function hearPastes(pane: string, place: HTMLElement) {
   // The middle button pastes the selection. The web view's paste event carries the clipboard instead; the selected text
   // is only available once it's in the field.
   let selection = false
-  hear<MouseEvent>("mouseup", ({ button }) => (selection = button === 1))
-  hear<ClipboardEvent>("paste", (event) => {
+  on<MouseEvent>("mouseup", ({ button }) => (selection = button === 1))
+  on<ClipboardEvent>("paste", (event) => {
     if (!selection) return take(event, event.clipboardData?.getData("text/plain") ?? "")
     event.stopPropagation()
     ;(event.target as HTMLTextAreaElement).value = ""
   })
-  hear<InputEvent>("input", (event) => {
+  on<InputEvent>("input", (event) => {
     if (event.inputType !== "insertFromPaste") return
     selection = false
     const field = event.target as HTMLTextAreaElement

@@ -50,7 +50,7 @@ export class Search {
    *  replaced everything that was read. */
   async select(sought: string, way: keyof typeof ways): Promise<Found | undefined> {
     const turn = ++this.turn
-    const { transcript, matches, selected } = await this.look(sought)
+    const { transcript, matches, selected } = await this.find(sought)
     if (this.isOver(turn)) return undefined
     const next = ways[way](matches, selected)
     const match = next < 0 && way !== "on" ? matches.length - 1 : Math.max(next, 0)
@@ -64,7 +64,7 @@ export class Search {
     if (!sought) return () => {}
     const count = async () => {
       const { turn } = this
-      const { matches, selected } = await this.look(sought)
+      const { matches, selected } = await this.find(sought)
       if (!this.isOver(turn)) tell({ at: matches.indexOf(selected) + 1, of: matches.length })
     }
     let later = 0
@@ -91,7 +91,7 @@ export class Search {
     return turn !== this.turn || this.last!.line < 0
   }
 
-  private async look(sought: string) {
+  private async find(sought: string) {
     if (this.outdated && !this.reading) this.transcript = this.read()
     const transcript = await this.transcript!
     const { text, starts } = transcript

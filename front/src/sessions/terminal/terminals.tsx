@@ -131,7 +131,7 @@ function forget(pane: string) {
 
 /** Manages the terminals of this window until the returned function is called. */
 export function followTerminals() {
-  const look = (state: SessionState) => {
+  const forgetClosed = (state: SessionState) => {
     const ours = panesHere(state)
     for (const pane of screens.keys()) if (!ours.some(({ id }) => id === pane)) forget(pane)
   }
@@ -143,7 +143,7 @@ export function followTerminals() {
       failed: tellFailure,
     }),
     followLogs(),
-    useWorkspace.subscribe(look),
+    useWorkspace.subscribe(forgetClosed),
     // Keys go to the question from now on, so what was typed before is incomplete.
     useQuestions.subscribe(({ questions }) => questions.forEach(({ place }) => typedAhead.delete(place))),
   ]

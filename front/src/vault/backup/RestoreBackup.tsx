@@ -21,7 +21,7 @@ export function RestoreBackup({ userId, path, close }: RestoreBackupProps) {
 
   const field = useRef<HTMLInputElement>(null)
 
-  const look = async () => {
+  const open = async () => {
     try {
       setBackup(await readBackup(userId, path, password))
     } catch (reason) {
@@ -37,7 +37,7 @@ export function RestoreBackup({ userId, path, close }: RestoreBackupProps) {
     <Panel
       title="Restore backup"
       close={close}
-      main={backup ? { label: "Restore", act: bring } : { label: "Open backup", act: look }}
+      main={backup ? { label: "Restore", act: bring } : { label: "Open backup", act: open }}
     >
       {backup ? (
         <>

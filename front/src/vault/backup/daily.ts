@@ -35,7 +35,7 @@ const isDue = ({ autoFolder, lastBackupAt }: BackupStatus, now = Date.now()) =>
 export function followBackups(userId: string) {
   const begun = Date.now()
   let failedAt = -Infinity
-  const look = async () => {
+  const backUpIfDue = async () => {
     const { status, running } = useBackups.getState()
     const now = Date.now()
     if (!status) return load()
@@ -44,8 +44,8 @@ export function followBackups(userId: string) {
     await backUp(userId).catch(() => (failedAt = now))
   }
   const load = () => loadBackups(userId).catch((reason) => useBackups.setState({ failed: String(reason) }))
-  const timer = setInterval(look, pause)
-  const first = setTimeout(look, pauseAtStart)
+  const timer = setInterval(backUpIfDue, pause)
+  const first = setTimeout(backUpIfDue, pauseAtStart)
   load()
   return () => {
     clearInterval(timer)

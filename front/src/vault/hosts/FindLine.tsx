@@ -29,13 +29,13 @@ export function FindLine({ label, placeholder, offers, choose, autoFocus }: Find
   )
   const found = all.filter(offers).slice(0, most)
 
-  const look = (query: string) => {
+  const search = (query: string) => {
     setQuery(query)
     setActive(0)
   }
   const take = (line: Line) => {
     choose(line)
-    look("")
+    search("")
   }
   /** A name that was typed in full counts as selected. */
   const leave = () => {
@@ -56,13 +56,13 @@ export function FindLine({ label, placeholder, offers, choose, autoFocus }: Find
         placeholder={placeholder}
         spellCheck={false}
         value={query}
-        onChange={(event) => look(event.target.value)}
+        onChange={(event) => search(event.target.value)}
         onKeyDown={(event) => {
           if (!found.length) return
           if (event.key === "Enter") take(found[active]!)
           else if (event.key === "ArrowDown") setActive((active + 1) % found.length)
           else if (event.key === "ArrowUp") setActive((active + found.length - 1) % found.length)
-          else if (event.key === "Escape") look("")
+          else if (event.key === "Escape") search("")
           else return
           event.preventDefault()
         }}

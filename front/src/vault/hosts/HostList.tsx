@@ -151,7 +151,11 @@ export function HostList({
       }
     >
       {(row) => (
-        <Cells row={row} query={query} fares={row.kind === "host" ? states.get(row.host.id) : undefined} />
+        <Cells
+          row={row}
+          query={query}
+          connection={row.kind === "host" ? states.get(row.host.id) : undefined}
+        />
       )}
     </List>
   )
@@ -207,10 +211,10 @@ interface CellsProps {
   row: Row
   query: string
   /** The state of the host's sessions, if it has any. */
-  fares: HostState | undefined
+  connection: HostState | undefined
 }
 
-function Cells({ row, query, fares }: CellsProps) {
+function Cells({ row, query, connection }: CellsProps) {
   const folders = useHosts(({ folders }) => folders)
   if (row.kind === "new")
     return (
@@ -235,8 +239,8 @@ function Cells({ row, query, fares }: CellsProps) {
   return (
     <>
       <span style={indent}>
-        <i {...(fares && { role: "img", "aria-label": fares.word, title: fares.word })}>
-          {fares && <State is={fares.state} />}
+        <i {...(connection && { role: "img", "aria-label": connection.word, title: connection.word })}>
+          {connection && <State is={connection.state} />}
         </i>
         <Marked text={name} query={query} />
       </span>

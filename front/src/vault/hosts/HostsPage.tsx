@@ -66,7 +66,7 @@ export function HostsPage({
   }, [loading])
 
   /** The panel follows the selected line, unless unsaved changes in it would be lost. */
-  const look = (change: Partial<ListView>) => {
+  const changeView = (change: Partial<ListView>) => {
     useHostsView.setState(change)
     const { chosen: id } = change
     if (!editing?.id || id === undefined || id === editing.id || panelInput.isChanged) return
@@ -105,7 +105,7 @@ export function HostsPage({
     <div className="page">
       <HostList
         view={view}
-        change={look}
+        change={changeView}
         open={openHost}
         create={create}
         more={more}

@@ -203,8 +203,8 @@ test("hosts and folders move together, but no folder into itself", async () => {
   )
   await moveInto(inner, moved)
 
-  for (const look of [() => undefined, () => loadHosts("me")]) {
-    await look()
+  for (const reload of [() => undefined, () => loadHosts("me")]) {
+    await reload()
     const now = useHosts.getState()
     expect(ids.map((id) => now.hosts.get(id)!.folderId)).toEqual([inner, inner])
     expect(now.folders.get(outer)!.parentId).toBe(null)

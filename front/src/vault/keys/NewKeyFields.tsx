@@ -95,13 +95,13 @@ function usePluggedIn() {
   useEffect(() => {
     let timer: ReturnType<typeof setTimeout> | null = null
     let stop = false
-    const look = async () => {
+    const refresh = async () => {
       const found = await call("fido2_list_devices").catch(() => [])
       if (stop) return
       setDevices(found)
-      timer = setTimeout(look, interval)
+      timer = setTimeout(refresh, interval)
     }
-    look()
+    refresh()
     return () => {
       stop = true
       if (timer) clearTimeout(timer)

@@ -23,7 +23,7 @@ function Pin({ question: { promptId, deviceName, attemptsRemaining } }: { questi
     })
   if (answered) return null
 
-  const hear = (event: KeyboardEvent) => {
+  const onKeyDown = (event: KeyboardEvent) => {
     if (event.key !== "Enter") return
     event.preventDefault()
     event.stopPropagation()
@@ -40,7 +40,7 @@ function Pin({ question: { promptId, deviceName, attemptsRemaining } }: { questi
         placeholder={plain(deviceName)}
         value={pin}
         change={setPin}
-        onKeyDown={hear}
+        onKeyDown={onKeyDown}
       />
       {error && <p role="alert">{error}</p>}
       <div className="buttons">

@@ -48,13 +48,13 @@ export function ImportPage() {
       new Set(unticked.has(key) ? [...unticked].filter((other) => other !== key) : [...unticked, key]),
     )
 
-  const look = async () => {
+  const read = async () => {
     setFound(unread)
     setUnticked(none)
     setTaken(none)
     setFound({ path, scan: await scan(path) })
   }
-  useEffect(() => void run(look), [])
+  useEffect(() => void run(read), [])
   const form = useRef<HTMLFormElement>(null)
   useEffect(() => {
     const field = (selector: string) => form.current!.querySelector<HTMLElement>(selector)
@@ -77,7 +77,7 @@ export function ImportPage() {
   const offer = countedAll([wanted.hosts.length, "host"], [newKeys.length, "key"])
   const main =
     path !== found.path
-      ? { label: "Read file", act: look }
+      ? { label: "Read file", act: read }
       : offer
         ? { label: `Import ${offer}`, act: importChosen }
         : { label: "Done", act: closeImport }

@@ -10,7 +10,7 @@ export interface Owner {
   isRoot: boolean
 }
 
-interface ReachProps {
+interface AffectedFilesProps {
   /** The verb that begins the sentence, as in "Deletes". */
   does: string
   /** Whether the contents of folders are affected too. */
@@ -29,9 +29,14 @@ const things = (entries: readonly FileEntry[]) => {
 }
 
 /** Shows which files an action affects, on which host, and as which user. */
-export function Reach({ does, withContents = false, entries, owner: { host, user, isRoot } }: ReachProps) {
+export function AffectedFiles({
+  does,
+  withContents = false,
+  entries,
+  owner: { host, user, isRoot },
+}: AffectedFilesProps) {
   return (
-    <div className="reach">
+    <div className="affected-files">
       {does} {things(entries)} on {host ?? "this computer"}
       {host && (
         <>
