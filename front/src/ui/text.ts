@@ -15,6 +15,9 @@ const whatFailed = /^(Failed to connect( to SSH server)?: )+/
  *  already shows. */
 export const reasonOf = (error: string) => plain(error.replace(whatFailed, ""), 1000)
 
+/** Returns the last sentence of an error, as in "Failed to read file: Invalid input: File is not valid UTF-8 text." */
+export const withoutContext = (reason: unknown) => String(reason).replace(/^.*: /, "")
+
 const units = [
   ["m", 60],
   ["h", 3600],

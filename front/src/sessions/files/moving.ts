@@ -1,11 +1,10 @@
 import type { FileEntry } from "../../backend"
 import { folderOf, inFolder, nameOf } from "../../ui/paths"
-import { counted } from "../../ui/text"
+import { counted, withoutContext } from "../../ui/text"
 import { tabNow } from "../../workspace/workspace"
 import type { Carried } from "./copying"
 import type { FileSystem } from "./fileSystems"
 import { type SideName, listsOf } from "./lists"
-import { withoutContext } from "./openEntry"
 
 /** How many entries are moved at a time. */
 const atOnce = 8

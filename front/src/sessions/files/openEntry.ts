@@ -1,5 +1,6 @@
 import { type FileEntry, type NewTab, type SessionTab, kindOf } from "../../backend"
 import { inFolder } from "../../ui/paths"
+import { withoutContext } from "../../ui/text"
 import {
   changeTab,
   isRoot,
@@ -48,9 +49,6 @@ async function edit(pane: string, side: SideName, path: string) {
   }
   return show(tabOf(old.id))
 }
-
-/** Returns the last sentence of an error, as in "Failed to read file: Invalid input: File is not valid UTF-8 text." */
-export const withoutContext = (reason: unknown) => String(reason).replace(/^.*: /, "")
 
 /** Returns whether a pane edits the same file as another editor would. */
 const edits = ({ type, hostId, metadata }: SessionTab, editor: NewTab) =>

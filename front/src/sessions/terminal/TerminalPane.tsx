@@ -16,7 +16,7 @@ import { Notices, useNotices } from "./notices"
 import { hearPastes, pasteInto } from "./pasting"
 import { LogFailure } from "./SessionLog"
 import { showHostKey } from "./HostKeyDetails"
-import { clearTerminal, screenOf, tellSize } from "./terminals"
+import { clearTerminal, connect, screenOf, tellSize } from "./terminals"
 import "./PaneNotes.css"
 import "./Terminal.css"
 
@@ -81,7 +81,7 @@ export function TerminalPane(props: PaneProps) {
             openMenu(place.current!, { x: event.clientX, y: event.clientY })
         }}
       />
-      <Notices {...props} />
+      <Notices {...props} connect={() => connect(id)} />
       <div className="pane-notes">
         <LogFailure {...tab} />
         {agent && <AgentTyping agent={agent} />}

@@ -7,7 +7,6 @@ import { clock } from "../../ui/text"
 import { storeByPane } from "../../workspace/workspace"
 import { EndNotice } from "../connecting/EndNotice"
 import type { PaneProps } from "../kinds"
-import { connect } from "./terminals"
 
 /** A message from vostel between the lines of a terminal. */
 interface Notice {
@@ -36,8 +35,13 @@ export const connectedAgain = (pane: string) =>
     [pane]: noticesOf(pane).map((notice) => (notice.again ? notice : { ...notice, again: Date.now() })),
   })
 
+interface NoticesProps extends PaneProps {
+  /** Reconnects the terminal. */
+  connect: () => unknown
+}
+
 /** Shows the notices of a terminal between its lines. */
-export function Notices(props: PaneProps) {
+export function Notices(props: NoticesProps) {
   const notices = useNotices((all) => all[props.tab.id])
   // While a later attempt asks for a password, the notices are about earlier ones.
   const asked = useQuestions(({ questions }) => questions.some(({ id }) => id === props.tab.id))
@@ -66,13 +70,14 @@ const Now = ({
   tab,
   inUse,
   close,
+  connect,
   isLast,
-}: Notice & PaneProps & { isLast: boolean }) => (
+}: Notice & NoticesProps & { isLast: boolean }) => (
   <EndNotice
     {...{ tab, state, why, inUse }}
     what={`${what} at ${clock(at)}`}
     connecting={isLast && tab.status === "connecting"}
-    {...(isLast && tab.status !== "connected" && { close, connect: () => connect(tab.id) })}
+    {...(isLast && tab.status !== "connected" && { close, connect })}
   />
 )
 
