@@ -51,8 +51,9 @@ struct SignInWish {
 ///     auto lock = co_await state.lock();
 ///     auto* session = CO_TRY(state.require_user(userId));
 ///
-/// While a caller holds the lock, the account doesn't change. States that belong to the account are in its
-/// Scope.
+/// While a caller holds the lock, the account doesn't change, so the user can't lock the vault either:
+/// release the lock before writing to the credential store, which may wait for the user. States that belong
+/// to the account are in its Scope.
 ///
 /// Used on the back end's thread.
 class KeyManagerState {

@@ -68,21 +68,22 @@ Task<Result<void>> accounts_record(KeyManagerState& state, cache::Cache& cache, 
 /// Deletes an account or a vault from this computer, unless it's open or was used last.
 Task<Result<void>> accounts_remove(KeyManagerState& state, cache::Cache& cache, Keychain& keychain,
                                    std::string userId) {
-  auto held = CO_TRY(co_await state.lock(cache));
-  auto device = CO_TRY(co_await held.use([&keychain](cache::Database& db, const crypto::DeviceKeys& keys) {
-    return load_device_state(db, keys, keychain);
-  }));
-  if (device.tampered) co_return fail("Active account pointer failed verification; not removing");
-  if ((state.session() && state.session()->user_id == userId) || device.activeUserId == userId)
-    co_return fail("The active account cannot be removed; sign out instead");
-
-  CO_TRY(co_await cache.remove_account(userId));
+  Result<void> files_removed;
+  {
+    auto held = CO_TRY(co_await state.lock(cache));
+    auto device = CO_TRY(co_await held.use([&keychain](cache::Database& db, const crypto::DeviceKeys& keys) {
+      return load_device_state(db, keys, keychain);
+    }));
+    if (device.tampered) co_return fail("Active account pointer failed verification; not removing");
+    if ((state.session() && state.session()->user_id == userId) || device.activeUserId == userId)
+      co_return fail("The active account cannot be removed; sign out instead");
+    CO_TRY(co_await cache.remove_account(userId));
+    files_removed = co_await rt::run_blocking(
+        [folder = cache.folder(), userId] { return remove_account_files(folder, userId); });
+  }
   // The account has been removed by now, but the user must learn about secrets that could not be deleted.
-  CO_TRY(co_await rt::run_blocking([&keychain, folder = cache.folder(), userId]() -> Result<void> {
-    auto removed = remove_account_files(folder, userId);
-    TRY(keychain.remove_account_slots(userId));
-    return removed;
-  }));
+  CO_TRY(co_await rt::run_blocking([&keychain, userId] { return keychain.remove_account_slots(userId); }));
+  CO_TRY(std::move(files_removed));
   log.info("[AccountRegistry] Removed account {} from this device", userId);
   co_return Result<void>();
 }

@@ -84,13 +84,16 @@ namespace {
 Task<Result<SekSession>> sek_store_session(KeyManagerState& state, cache::Cache& cache, Keychain& keychain,
                                            std::string userId) {
   auto owner = CO_TRY(co_await read_account_slot(cache, userId));
-  auto held = CO_TRY(co_await state.lock(cache));
-  if (!state.session()) co_return fail("Cannot store SEK session: User not logged in");
-  auto* session = CO_TRY(state.require_user(userId));
-  log.debug("[SEK Manager] sek_store_session: DEK version: {}", session->dek_version);
   auto sek = crypto::Key32::random();
-  auto [ciphertext, nonce] = crypto::to_text(crypto::wrap_for_session(session->data_key, sek));
-  SekSession remembered{std::move(ciphertext), std::move(nonce), session->dek_version};
+  SekSession remembered;
+  {
+    auto lock = co_await state.lock();
+    if (!state.session()) co_return fail("Cannot store SEK session: User not logged in");
+    auto* session = CO_TRY(state.require_user(userId));
+    log.debug("[SEK Manager] sek_store_session: DEK version: {}", session->dek_version);
+    auto [ciphertext, nonce] = crypto::to_text(crypto::wrap_for_session(session->data_key, sek));
+    remembered = {std::move(ciphertext), std::move(nonce), session->dek_version};
+  }
 
   log.debug("[SEK Manager] sek_store_session: Storing SEK in OS Keychain (unified vault)");
   auto stored =

@@ -1,10 +1,9 @@
 #include <gtest/gtest.h>
 
-#include <future>
-
 #include "crypto/hash.h"
 #include "support/backend.h"
 #include "support/must.h"
+#include "support/silent_secrets.h"
 
 /// Local vaults as pages use them, from one start of the program to the next.
 namespace vostel {
@@ -235,8 +234,7 @@ TEST_F(LocalVaults, OpenWhileTheCredentialStoreDoesNotRespond) {
   auto created = create("a", "correct horse");
   std::string id = text(created, "userId"), words = text(created, "recoveryKeyMnemonic");
   backend.call("km_logout");
-  std::promise<void> response;
-  backend.secrets().response = response.get_future();
+  test::SilentSecrets silent(backend.secrets());
   for (int i = 0; i < 2; ++i) {
     backend.call("km_local_vault_unlock", with(id, "correct horse"));
     backend.call("cache_set_active_user_verified", {{"userId", id}});
@@ -246,7 +244,22 @@ TEST_F(LocalVaults, OpenWhileTheCredentialStoreDoesNotRespond) {
   backend.call("km_local_vault_recover",
                {{"input", {{"userId", id}, {"recoveryKeyMnemonic", words}, {"newPassword", "wrong horse"}}}});
   EXPECT_EQ(signed_in(), id);
-  response.set_value();
+}
+
+TEST_F(LocalVaults, CanBeLockedWhileTheCredentialStoreDoesNotRespond) {
+  std::string removed = text(create("a", ""), "userId");
+  backend.call("km_logout");
+  std::string open = text(create("b", ""), "userId");
+  for (auto& [command, id] : {std::pair("sek_store_session", open), {"accounts_remove", removed}}) {
+    backend.call("km_local_vault_unlock", with(open, ""));
+    std::optional<test::SilentSecrets> silent(backend.secrets());
+    auto call = backend.begin(command, {{"userId", id}});
+    silent->wait_for_call();
+    EXPECT_TRUE(backend.wait(backend.begin("km_logout"))) << command;
+    EXPECT_FALSE(backend.has_answered(call)) << command;
+    silent.reset();
+    EXPECT_TRUE(backend.wait(call)) << command;
+  }
 }
 
 /// Opening the database can take seconds.

@@ -104,14 +104,16 @@ Task<Result<LocalVaultUpgradeBundle>> km_local_vault_prepare_upgrade(KeyManagerS
 /// Deletes the local vault after the account was recorded with its server.
 Task<Result<void>> km_local_vault_finish_upgrade(KeyManagerState& state, cache::Cache& cache,
                                                  Keychain& keychain, std::string userId) {
-  auto held = CO_TRY(co_await state.lock(cache));
-  auto data_key = CO_TRY(held->require_user(userId))->data_key.clone();
-  auto refusal = CO_TRY(co_await held.use(
-      [userId, data_key = std::move(data_key)](cache::Database& db, const crypto::DeviceKeys& keys) {
-        return finish_local_upgrade(db, keys, userId, data_key);
-      }));
-  if (refusal) co_return fail(std::move(refusal->reason));
-  auto account = CO_TRY(co_await held.use([userId](cache::Database& db, const crypto::DeviceKeys& keys) {
+  {
+    auto held = CO_TRY(co_await state.lock(cache));
+    auto data_key = CO_TRY(held->require_user(userId))->data_key.clone();
+    auto refusal = CO_TRY(co_await held.use(
+        [userId, data_key = std::move(data_key)](cache::Database& db, const crypto::DeviceKeys& keys) {
+          return finish_local_upgrade(db, keys, userId, data_key);
+        }));
+    if (refusal) co_return fail(std::move(refusal->reason));
+  }
+  auto account = CO_TRY(co_await cache.use([userId](cache::Database& db, const crypto::DeviceKeys& keys) {
     return read_registry_entry(db, keys, userId);
   }));
   if (account) {

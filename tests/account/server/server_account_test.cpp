@@ -9,6 +9,7 @@
 #include "crypto/offline_permit.h"
 #include "support/backend.h"
 #include "support/must.h"
+#include "support/silent_secrets.h"
 #include "support/web_server.h"
 
 /// Accounts of a server, as used by pages and a small test server.
@@ -217,7 +218,12 @@ TEST_F(ServerAccount, ReplacesALocalVaultWithTheSameDataKey) {
   EXPECT_EQ(backend.error_of("km_local_vault_finish_upgrade", account),
             "Record the account with its server first");
   backend.call("accounts_record", record_of(id, server.url()));
-  backend.call("km_local_vault_finish_upgrade", account);
+  std::optional<test::SilentSecrets> silent(backend.secrets());
+  auto finished = backend.begin("km_local_vault_finish_upgrade", account);
+  silent->wait_for_call();
+  EXPECT_EQ(backend.call("km_get_user_id"), json::value(id));  // locking the vault doesn't wait either
+  silent.reset();
+  EXPECT_TRUE(backend.wait(finished));
   backend.call("km_local_vault_finish_upgrade", account);
   backend.call("km_logout");
   EXPECT_EQ(backend.error_of("km_local_vault_unlock", {{"input", account}}),
