@@ -585,9 +585,9 @@ export interface Events {
   "sftp-jobs-changed": TransferJob[]
   /** A program has saved a copy. The page decides whether to upload it. */
   "sftp://file-watcher-changed": CopySaved
-  /** A copy stays on this computer because its last change hasn't reached the host. Sent again after each
-   *  unlock until the watch is stopped. */
-  "sftp://file-watcher-kept": WatchChange
+  /** A copy stays on this computer because its last change hasn't reached the host, or because the user has
+   *  saved other files beside it. Sent again after each unlock until the watch is stopped. */
+  "sftp://file-watcher-kept": CopyKept
   /** A copy's program has ended. The payload is the watch's id. */
   "sftp://file-watcher-stopped": string
   /** The spare window is in use from now on, and loads its tabs. */
@@ -1077,6 +1077,15 @@ export type ConflictPolicy =
   /** the new file gets another name */
   | "rename"
   | "ask"
+
+export interface CopyKept {
+  watchId: string
+  sessionId: string
+  localPath: PagePath
+  remotePath: PagePath
+  /** that the host lacks; otherwise, only the files beside the copy are new */
+  hasChanges: boolean
+}
 
 export interface CopySaved {
   watchId: string
@@ -3169,13 +3178,6 @@ export interface VaultGeneratedKeyPair {
   fingerprint: string
   keyType: string
   comment: string
-}
-
-export interface WatchChange {
-  watchId: string
-  sessionId: string
-  localPath: PagePath
-  remotePath: PagePath
 }
 
 /** A local copy of a host's file that is open in a program on this computer. */

@@ -164,7 +164,7 @@ std::vector<UnsavedCopy> clear_edit_copies(const std::vector<fs::path>& copy_fol
     std::error_code error;
     bool is_on_host = content ? note->onHost == to_hex(*content) : !fs::exists(copy, error);
     if (note->onHost && (!is_on_host || has_company(copy)))
-      unsaved.push_back({copy, note->userId, note->remotePath.bytes});
+      unsaved.push_back({copy, note->userId, note->remotePath.bytes, !is_on_host});
     else
       remove_edit_copy(copy);
   }

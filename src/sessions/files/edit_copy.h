@@ -32,11 +32,13 @@ bool has_company(const fs::path& copy);
 void remove_edit_copy(const fs::path& copy);  ///< also removes its folders once they are empty
 
 /// A copy with changes that never reached the host.
+/// Or one beside which the user has saved other files.
 struct UnsavedCopy {
   fs::path path;
   std::string user_id, remote_path;
+  bool has_changes;  ///< of its own
 };
-/// Removes the copies in these folders, except those with unsaved changes, and returns the latter.
+/// Removes the copies in these folders, except those with work that is nowhere else, and returns the latter.
 std::vector<UnsavedCopy> clear_edit_copies(const std::vector<fs::path>& copy_folders);
 
 /// Returns the file name for the local copy of a remote path.

@@ -29,13 +29,18 @@ struct CopySaved : WatchChange {
 };
 BOOST_DESCRIBE_STRUCT(CopySaved, (WatchChange), (realPath, hostChanged))
 
+struct CopyKept : WatchChange {
+  bool hasChanges;  ///< that the host lacks; otherwise, only the files beside the copy are new
+};
+BOOST_DESCRIBE_STRUCT(CopyKept, (WatchChange), (hasChanges))
+
 /// A copy's program has ended. The payload is the watch's id.
 const bridge::EventOf<std::string> watching_ended("sftp://file-watcher-stopped");
 /// A program has saved a copy. The page decides whether to upload it.
 const bridge::EventOf<CopySaved> copy_saved("sftp://file-watcher-changed");
-/// A copy stays on this computer because its last change hasn't reached the host. Sent again after each
-/// unlock until the watch is stopped.
-const bridge::EventOf<WatchChange> copy_kept("sftp://file-watcher-kept");
+/// A copy stays on this computer because its last change hasn't reached the host, or because the user has
+/// saved other files beside it. Sent again after each unlock until the watch is stopped.
+const bridge::EventOf<CopyKept> copy_kept("sftp://file-watcher-kept");
 
 WatchChange change_of(const WatchInfo& info) {
   return {info.watchId, info.sessionId, info.localPath, info.remotePath};
@@ -157,14 +162,15 @@ Task<SftpResult<void>> WatchedCopies::refresh(SharedCopy copy, std::shared_ptr<F
   auto fresh = CO_TRY(co_await fetch(std::move(remote), copy->info.sessionId, copy->info.remotePath.bytes));
   auto from = std::exchange(fresh.path, copy->file.path);
   // The user may have saved meanwhile.
-  bool replaced = co_await rt::run_blocking([from, fresh, content] {
+  auto replaced = co_await rt::run_blocking([from, fresh, content]() -> SftpResult<bool> {
     std::error_code error;
     bool same = checksum_of(fresh.path) == content;
-    if (same && fresh.content != *content) fs::rename(from, fresh.path, error);  // else programs would warn
+    if (same && content != fresh.content) fs::rename(from, fresh.path, error);  // else programs would warn
     remove_edit_copy(from);
-    return same && !error;
+    if (error) return io_error(error.message());
+    return same;
   });
-  if (!replaced) co_return SftpResult<void>();
+  if (!CO_TRY(std::move(replaced))) co_return SftpResult<void>();
   copy->file = fresh;
   copy->known = fresh.content;
   copy->ours = {fresh.content};
@@ -330,16 +336,15 @@ Task<> WatchedCopies::end_session(std::string session_id, std::shared_ptr<Files>
 Task<> WatchedCopies::clear_up(SharedCopy copy, std::shared_ptr<Files> remote) {
   copy->stop.cancel();
   auto content = co_await content_of(copy->file.path);
-  bool is_needed = may_have_changes(copy->file, content);
-  if (is_needed && content && remote) {
+  bool has_changes = may_have_changes(copy->file, content);
+  if (has_changes && content && remote) {
     auto same = co_await rt::within(
         longest_look, rt::on(file_strand(), is_on_host(std::move(remote), copy->info.remotePath.bytes,
                                                        copy->file, *content)));
-    is_needed = !same || !*same;
+    has_changes = !same || !*same;
   }
-  is_needed |= co_await rt::run_blocking([path = copy->file.path] { return has_company(path); });
-  if (is_needed)
-    tell_of_unsaved(copy->info);
+  if (has_changes || co_await rt::run_blocking([path = copy->file.path] { return has_company(path); }))
+    tell_of_unsaved(copy->info, has_changes);
   else
     co_await rt::run_blocking([path = copy->file.path] { remove_edit_copy(path); });
 }
@@ -351,13 +356,15 @@ Task<> WatchedCopies::look_through(std::vector<fs::path> copy_folders, std::stri
   for (auto& copy : unsaved) {
     std::string session_id = copy.path.parent_path().parent_path().filename();
     if (copy.user_id == user_id)
-      tell_of_unsaved({new_id(), std::move(session_id), {copy.remote_path}, {copy.path}, {}});
+      tell_of_unsaved({new_id(), std::move(session_id), {copy.remote_path}, {copy.path}, {}},
+                      copy.has_changes);
   }
 }
 
-void WatchedCopies::tell_of_unsaved(const WatchInfo& info) {
+void WatchedCopies::tell_of_unsaved(const WatchInfo& info, bool has_changes) {
   if (!scope_.is_open()) return;  // reported when the vault is next unlocked
-  unsaved_[info.watchId] = {info.localPath.bytes, events_.emit_standing(copy_kept(), change_of(info))};
+  unsaved_[info.watchId] = {info.localPath.bytes,
+                            events_.emit_standing(copy_kept(), {change_of(info), has_changes})};
 }
 
 void WatchedCopies::take_over(const std::string& lost_session, const std::string& session_id) {

@@ -93,7 +93,7 @@ class WatchedCopies {
   void note_upload(const TransferJob& job, const crypto::Digest& content);
   Task<> clear_up(SharedCopy copy, std::shared_ptr<Files> remote);
   Task<> look_through(std::vector<fs::path> copy_folders, std::string user_id);
-  void tell_of_unsaved(const WatchInfo& info);
+  void tell_of_unsaved(const WatchInfo& info, bool has_changes);
 
   account::Scope& scope_;
   const bridge::Events& events_;

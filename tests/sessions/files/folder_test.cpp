@@ -235,6 +235,20 @@ class StrangersHost : public FolderTest {
   }
 };
 
+TEST_F(StrangersHost, FollowsNoLinkThatHasReplacedAFolderWhenRetried) {
+  fs::create_directories(there("folder/locked"));
+  fs::permissions(there("folder/locked"), fs::perms::none);
+  fs::create_directory(there("elsewhere"));
+  write_text(there("elsewhere/file"), "not chosen");
+  copy(prepare_folder(remote, {"s", TransferDirection::download, here("folder"), there("folder"), true}));
+  fs::remove(there("folder/locked"));
+  fs::create_directory_symlink("../elsewhere", there("folder/locked"));
+  must(queue.retry(last.batchId));
+  settle();
+  EXPECT_EQ(queue.jobs("s").at(0).status, failed);
+  EXPECT_FALSE(fs::exists(here("folder/locked/file")));
+}
+
 TEST_F(StrangersHost, DownloadsUnreadablePartsWhenRetried) {
   fs::create_directories(there("folder/locked/deep"));
   write_text(there("folder/file"), "content");

@@ -135,6 +135,49 @@ TEST_F(WatchedCopiesPage, KeepsOnlyUnsavedChangesWhenTheVaultIsLocked) {
   EXPECT_EQ(paths_in(unsaved.parent_path()), std::vector{unsaved});
 }
 
+TEST_F(WatchedCopiesPage, KeepsFilesThatTheUserSavedBesideACopy) {
+  write(remote, "text");
+  fs::path copy(std::string(open(program("")).at("localPath").as_string()));
+  fs::path exported = copy.parent_path() / "notes.pdf";
+  write(exported, "exported");
+  write(copy.parent_path() / ".notes.lock", "");
+  backend.call("sftp_close_session", {{"sessionId", session}});
+  for (bool restarts : {false, true}) {
+    if (restarts) {
+      backend.restart();
+      unlock();
+    }
+    EXPECT_FALSE(backend.next_payload("sftp://file-watcher-kept").at("hasChanges").as_bool());
+    EXPECT_EQ(read(exported), "exported");
+  }
+}
+
+TEST_F(WatchedCopiesPage, KeepsWhatIsSavedWhileTheFileIsOpenedAgain) {
+  write(remote, "old");
+  fs::path copy(std::string(open(program("sleep 60")).at("localPath").as_string()));
+  write(remote, "newer");
+  server.freeze();
+  auto opening = backend.begin("sftp_open_with_external",
+                               {{"sessionId", session}, {"remotePath", remote}, {"programPath", "true"}});
+  std::this_thread::sleep_for(200ms);
+  write(copy, "the user's");
+  server.thaw();
+  EXPECT_TRUE(backend.wait(opening));
+  EXPECT_EQ(read(copy), "the user's");
+}
+
+TEST_F(WatchedCopiesPage, FetchesACopyAgainThatTheUserHasDeleted) {
+  write(remote, "text");
+  fs::path copy(std::string(open(program("sleep 60")).at("localPath").as_string()));
+  fs::remove(copy);
+  open(program(""));
+  EXPECT_EQ(read(copy), "text");
+  fs::remove_all(copy.parent_path());
+  EXPECT_THAT(backend.error_of("sftp_open_with_external",
+                               {{"sessionId", session}, {"remotePath", remote}, {"programPath", "true"}}),
+              testing::HasSubstr("No such file or directory"));
+}
+
 TEST_F(WatchedCopiesPage, SavesThroughALink) {
   fs::create_directory(server.home() / "real");
   fs::path file = fs::canonical(server.home()) / "real/file";

@@ -108,6 +108,21 @@ TEST_F(RootView, LeavesNoCopyOfAnUploadedFileWhenTheVaultIsLocked) {
   EXPECT_FALSE(fs::exists(copy.parent_path()));
 }
 
+TEST_F(RootView, RemovesUnfinishedUploadsWhenTheVaultIsLocked) {
+  allow_without_password();
+  ASSERT_EQ(elevate(), "elevated by sudo");
+  test::TempFolder folder;
+  std::ofstream(folder / "large").close();
+  fs::resize_file(folder / "large", 500'000'000);
+  fs::create_directory("/etc/target");
+  auto job = call("sftp_enqueue_upload",
+                  {{"localPath", (folder / "large").string()}, {"remotePath", "/etc/target/large"}});
+  page->backend.next_event("sftp-job-progress-" + std::string(job.as_string()));
+  page->backend.call("km_logout");
+  while (page->server.connections() > 0) std::this_thread::sleep_for(std::chrono::milliseconds(5));
+  EXPECT_TRUE(fs::is_empty("/etc/target"));
+}
+
 TEST_F(RootView, FollowsTheHostsSudoAndDoasRules) {
   const std::string secret = fs::canonical("/root");
   struct Rule {

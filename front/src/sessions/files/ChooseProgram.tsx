@@ -2,7 +2,7 @@ import { useState } from "react"
 
 import { Field } from "../../ui/Form"
 import { Question } from "../../ui/Question"
-import { nameOf, plainName } from "../../ui/paths"
+import { folderOf, nameOf, plainName } from "../../ui/paths"
 import { plain } from "../../ui/text"
 
 /** Opens a file with the desktop's default program for it. */
@@ -53,19 +53,23 @@ export function ChooseProgram({ name, why, open, close }: ChooseProgramProps) {
 interface KeptCopyProps {
   remotePath: string
   localPath: string
+  hasChanges: boolean
   close: () => void
 }
 
-/** Shows where to find an edited copy that wasn't uploaded to its host. */
-export function KeptCopy({ remotePath, localPath, close }: KeptCopyProps) {
+/** Shows where to find an edited copy that wasn't uploaded to its host, or the files that were saved beside it. */
+export function KeptCopy({ remotePath, localPath, hasChanges, close }: KeptCopyProps) {
+  const name = plainName(nameOf(remotePath))
   return (
     <Question
-      title={`Changes to ${plainName(nameOf(remotePath))} weren’t uploaded`}
+      title={
+        hasChanges ? `Changes to ${name} weren’t uploaded` : `Files saved beside ${name} weren’t uploaded`
+      }
       state="unsaved"
       main={{ label: "OK", keys: "Escape", act: close }}
     >
-      <p>The edited copy is still on this computer:</p>
-      <code>{plainName(localPath, 1000)}</code>
+      <p>{hasChanges ? "The edited copy is" : "They are"} still on this computer:</p>
+      <code>{plainName(hasChanges ? localPath : folderOf(localPath), 1000)}</code>
     </Question>
   )
 }

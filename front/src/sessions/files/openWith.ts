@@ -75,7 +75,7 @@ export function followCopies() {
   const stops = [
     on("sftp://file-watcher-changed", sendBack),
     on("sftp-jobs-changed", hearEnds),
-    on("sftp://file-watcher-kept", ({ watchId, remotePath, localPath }) => {
+    on("sftp://file-watcher-kept", ({ watchId, remotePath, localPath, hasChanges }) => {
       const id = `kept-${localPath}`
       const close = () => {
         closeQuestion(id)
@@ -84,7 +84,7 @@ export function followCopies() {
       openQuestion({
         id,
         place: "corner",
-        show: () => createElement(KeptCopy, { remotePath, localPath, close }),
+        show: () => createElement(KeptCopy, { remotePath, localPath, hasChanges, close }),
       })
     }),
   ]
