@@ -57,17 +57,25 @@ std::string TransferQueue::add(std::string session_id, TransferDirection directi
 
 Task<> TransferQueue::add(TransferBatch batch, std::vector<QueuedFile> files) {
   log.info("[SFTP Queue] Batch {} registered", batch.batchId);
-  batches_.push_back(batch);
-  size_t added = 0;
-  for (auto& file : files) {
-    auto job = make_job(batch.sessionId, batch.direction, std::move(file));
-    job->record->parentBatchId = batch.batchId;
-    enqueue(job);
-    if (++added % most_added_at_once != 0) continue;
+  batches_.push_back({batch});
+  for (auto rest = std::span(files);;) {
+    auto* now = find_batch(batch.batchId);
+    if (!now) co_return;  // the queue was closed
+    size_t count = std::min(rest.size(), most_added_at_once);
+    for (auto& file : rest.first(count)) {
+      auto job = make_job(now->record.sessionId, batch.direction, std::move(file));
+      job->record->parentBatchId = batch.batchId;
+      job->record->conflictPolicy = now->next_policy;
+      enqueue(job);
+      if (now->next_status != JobStatus::queued && !is_finished(job->record->status))
+        set_status(job, now->next_status);
+    }
+    rest = rest.subspan(count);
+    now->is_growing = !rest.empty();
     start_jobs();
+    if (rest.empty()) co_return;
     co_await rt::asio::post(surroundings_.back_end, rt::asio::use_awaitable);
   }
-  start_jobs();
 }
 
 TransferQueue::SharedJob TransferQueue::make_job(std::string session_id, TransferDirection direction,
@@ -118,30 +126,34 @@ void TransferQueue::set_status(const SharedJob& job, JobStatus status, std::opti
   events_.status(job->record);
 }
 
-/// Returns all jobs of a batch; empty if there is no such batch.
-std::vector<TransferQueue::SharedJob> TransferQueue::jobs_of_batch(const std::string& batch_id) const {
+/// Returns null if there is no such batch.
+TransferQueue::Batch* TransferQueue::find_batch(const std::string& batch_id) {
+  auto found = std::ranges::find(batches_, batch_id, [](auto& batch) { return batch.record.batchId; });
+  return found == batches_.end() ? nullptr : &*found;
+}
+
+std::vector<TransferQueue::SharedJob> TransferQueue::jobs_of_batch(const TransferBatch& batch) const {
   std::vector<SharedJob> found;
-  auto batch = std::ranges::find(batches_, batch_id, &TransferBatch::batchId);
-  if (batch == batches_.end()) return found;
-  auto session = sessions_.find(batch->sessionId);
+  auto session = sessions_.find(batch.sessionId);
   if (session == sessions_.end()) return found;
   for (auto& [place, job] : session->second.all)
-    if (job->record->parentBatchId == batch_id) found.push_back(job);
+    if (job->record->parentBatchId == batch.batchId) found.push_back(job);
   return found;
 }
 
-/// Calls `act` for a job, or for all jobs of a batch, if `allows` accepts their status.
+/// Calls `act` for a job, or for all jobs of a batch, if `allows` accepts their status. `leads_to` is the
+/// status that this gives a queued or paused job.
 SftpResult<void> TransferQueue::take_step(const std::string& id, std::string_view name,
-                                          bool (*allows)(JobStatus),
+                                          bool (*allows)(JobStatus), JobStatus leads_to,
                                           const std::function<void(const SharedJob&)>& act) {
-  auto jobs = jobs_of_batch(id);
-  bool is_batch = !jobs.empty();
-  if (!is_batch) jobs.push_back(TRY(find(id)));
+  auto* batch = find_batch(id);
+  auto jobs = batch ? jobs_of_batch(batch->record) : std::vector{TRY(find(id))};
+  if (batch && allows(batch->next_status)) batch->next_status = leads_to;
   for (auto& job : jobs) {
     auto status = job->record->status;
     if (allows(status))
       act(job);
-    else if (!is_batch)
+    else if (!batch)
       log.warn("[SFTP Queue] Cannot {} job {} with status {}", name, id, name_of(status));
   }
   start_jobs();
@@ -150,7 +162,7 @@ SftpResult<void> TransferQueue::take_step(const std::string& id, std::string_vie
 
 SftpResult<void> TransferQueue::pause(const std::string& id) {
   auto allows = [](JobStatus status) { return status == JobStatus::queued || status == JobStatus::running; };
-  return take_step(id, "pause", allows, [&](auto& job) {
+  return take_step(id, "pause", allows, JobStatus::paused, [&](auto& job) {
     set_status(job, JobStatus::paused);
     if (job->run) job->run->cancel.cancel();
   });
@@ -164,12 +176,13 @@ SftpResult<void> TransferQueue::resume(const std::string& id) {
     return {};
   }
   auto allows = [](JobStatus status) { return status == JobStatus::paused; };
-  return take_step(id, "resume", allows, [&](auto& job) { set_status(job, JobStatus::queued); });
+  return take_step(id, "resume", allows, JobStatus::queued,
+                   [&](auto& job) { set_status(job, JobStatus::queued); });
 }
 
 SftpResult<void> TransferQueue::cancel(const std::string& id) {
   auto allows = [](JobStatus status) { return !is_finished(status); };
-  return take_step(id, "cancel", allows, [&](auto& job) {
+  return take_step(id, "cancel", allows, JobStatus::cancelled, [&](auto& job) {
     if (job->run) job->run->cancel.cancel();
     if (job->record->status != JobStatus::running)
       set_status(job, JobStatus::cancelled);  // a running one reports it when it ends
@@ -182,7 +195,7 @@ SftpResult<void> TransferQueue::retry(const std::string& id) {
   auto allows = [](JobStatus status) {
     return status == JobStatus::failed || status == JobStatus::cancelled;
   };
-  return take_step(id, "retry", allows, [&](auto& job) {
+  return take_step(id, "retry", allows, JobStatus::queued, [&](auto& job) {
     job->file.as_root |= surroundings_.files_of(job->record->sessionId, true) != nullptr;
     begin_anew(job);
   });
@@ -217,6 +230,7 @@ SftpResult<void> TransferQueue::resolve_batch(const std::string& job_id, Conflic
   auto first = TRY(find(job_id));
   TRY(resolve(job_id, policy));
   if (!first->record->parentBatchId) return {};
+  if (auto* batch = find_batch(*first->record->parentBatchId)) batch->next_policy = policy;
   for (auto& [place, job] : sessions_[first->record->sessionId].all) {
     if (job->record->parentBatchId != first->record->parentBatchId || is_finished(job->record->status))
       continue;
@@ -243,8 +257,8 @@ std::vector<TransferJob> TransferQueue::jobs(const std::string& session_id) cons
 
 std::vector<TransferBatch> TransferQueue::batches(const std::string& session_id) const {
   std::vector<TransferBatch> batches;
-  std::ranges::copy_if(batches_, std::back_inserter(batches),
-                       [&](auto& batch) { return batch.sessionId == session_id; });
+  for (auto& batch : batches_)
+    if (batch.record.sessionId == session_id) batches.push_back(batch.record);
   return batches;
 }
 
@@ -275,7 +289,8 @@ void TransferQueue::clear_finished(const std::string& session_id) {
     });
   }
   size_t cleared_batches = std::erase_if(batches_, [&](auto& batch) {
-    return batch.sessionId == session_id && !batches_with_jobs.contains(batch.batchId);
+    return batch.record.sessionId == session_id && !batch.is_growing &&
+           !batches_with_jobs.contains(batch.record.batchId);
   });
   log.info("[SFTP Queue] Cleared {} finished jobs and {} finished batches for session {}", cleared,
            cleared_batches, session_id);
@@ -303,7 +318,7 @@ void TransferQueue::take_over(const std::string& lost_session, const std::string
   auto& session = sessions_[session_id];
   session.queued.merge(lost.mapped().queued);
   for (auto& batch : batches_)
-    if (batch.sessionId == lost_session) batch.sessionId = session_id;
+    if (batch.record.sessionId == lost_session) batch.record.sessionId = session_id;
   for (auto& [place, job] : lost.mapped().all) {
     session.all.emplace(place, job);
     job->record->sessionId = session_id;

@@ -62,7 +62,8 @@ class TransferQueue {
   Task<> add(TransferBatch batch, std::vector<QueuedFile> files);
 
   // These change nothing, and don't fail, if the job's status doesn't allow the step. An unknown id is an
-  // error. With the id of a batch, they act on all of its jobs that allow the step.
+  // error. With the id of a batch, they act on all of its jobs that allow the step, also on those that are
+  // still being added.
   SftpResult<void> pause(const std::string& id);
   SftpResult<void> resume(const std::string& id);  ///< after a conflict: overwrites the target
   SftpResult<void> cancel(const std::string& id);
@@ -127,15 +128,22 @@ class TransferQueue {
   struct SessionJobs {
     std::map<uint64_t, SharedJob> all, queued;  ///< by their places
   };
+  struct Batch {
+    TransferBatch record;
+    bool is_growing = true;  ///< further jobs are still to be added, with this status and policy:
+    JobStatus next_status = JobStatus::queued;
+    std::optional<ConflictPolicy> next_policy = {};
+  };
 
   SharedJob make_job(std::string session_id, TransferDirection direction, QueuedFile file);
   void enqueue(const SharedJob& job);
   SftpResult<SharedJob> find(const std::string& job_id) const;
   void set_status(const SharedJob& job, JobStatus status, std::optional<std::string> error = {});
   void resolve(const SharedJob& job, ConflictPolicy policy);
-  std::vector<SharedJob> jobs_of_batch(const std::string& batch_id) const;
+  Batch* find_batch(const std::string& batch_id);
+  std::vector<SharedJob> jobs_of_batch(const TransferBatch& batch) const;
   SftpResult<void> take_step(const std::string& id, std::string_view name, bool (*allows)(JobStatus),
-                             const std::function<void(const SharedJob&)>& act);
+                             JobStatus leads_to, const std::function<void(const SharedJob&)>& act);
   void begin_anew(const SharedJob& job);
   void go_on_if_cut_off(const SharedJob& job);
 
@@ -168,7 +176,7 @@ class TransferQueue {
   std::shared_ptr<Files> local_ = std::make_shared<LocalFiles>();
   std::unordered_map<std::string, SharedJob> jobs_;
   std::map<std::string, SessionJobs> sessions_;
-  std::vector<TransferBatch> batches_;
+  std::vector<Batch> batches_;
   Leftovers leftovers_;
   std::array<Slot, 2> slots_;
   std::set<SharedJob> running_;

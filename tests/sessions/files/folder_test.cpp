@@ -79,6 +79,37 @@ TEST_F(FolderTest, PausesCancelsAndRetriesAllItsFiles) {
   EXPECT_EQ(tree(here("many")), tree(there("many")));
 }
 
+TEST_F(FolderTest, AppliesTheLastActionToFilesThatAreStillBeingAdded) {
+  write_text(here("file"), "content");
+  constexpr size_t count = 2500;
+  auto begin = [&](const std::string& id) {
+    FolderTransfer folder{{.batchId = id, .sessionId = "s", .direction = TransferDirection::upload}, {}};
+    for (size_t i = 0; i < count; ++i)
+      folder.files.push_back({.local_path = here("file"), .remote_path = there(id + std::to_string(i))});
+    rt::spawn(context.get_executor(), queue.add(std::move(folder.batch), std::move(folder.files)));
+    while (queue.jobs("s").empty()) context.run_one();
+    EXPECT_LT(queue.jobs("s").size(), count);
+  };
+  auto all_are_added = [&] {
+    while (queue.jobs("s").size() < count) context.run_one();
+    settle();
+    return queue.jobs("s");
+  };
+
+  begin("cancelled");
+  must(queue.cancel("cancelled"));
+  EXPECT_EQ(all_are_added().back().status, cancelled);
+  EXPECT_THAT(names_in(there()), IsEmpty());
+  queue.clear_finished("s");
+
+  begin("paused");
+  must(queue.resolve_batch(queue.jobs("s").at(0).jobId, ConflictPolicy::skip));
+  must(queue.pause("paused"));
+  auto last = all_are_added().back();
+  EXPECT_EQ(last.status, paused);
+  EXPECT_EQ(last.conflictPolicy, ConflictPolicy::skip);
+}
+
 TEST_F(FolderTest, KeepsUnusualNamesAndDeepFolders) {
   std::string deep = "deep";
   for (int level = 0; level < 59; ++level) deep += "/" + std::to_string(level);
