@@ -106,8 +106,21 @@ function hostInfo(id: string): records.HostInfo {
   return { id, ...info, ...(password && { passwordLength: password.length }) }
 }
 
+/** The passwords that were typed for a host and an identity. */
+const typedPasswords = new Map<string, string>()
+const typedFor = ({ hostId, identityId }: { hostId: string; identityId: string }) => `${hostId} ${identityId}`
+
+/** The password that the back end would send to a host. */
+function passwordFor(hostId: string, chosen?: string | false | null): string | undefined {
+  const { authType, identityId: own, password } = entries.get(hostId)
+  const identityId = chosen || (authType === "identity" ? own : null)
+  if (!identityId) return password
+  const typed = typedPasswords.get(typedFor({ hostId, identityId }))
+  return typed ?? ((identityId === own && password) || entries.get(identityId).password)
+}
+
 const summary = (id: string): records.EntrySummary => {
-  const { type, label, fingerprint, keyType, username, createdAt, certificate } = entries.get(id)
+  const { type, label, fingerprint, keyType, username, createdAt, certificate, password } = entries.get(id)
   return {
     entryId: id,
     entryType: type,
@@ -116,6 +129,7 @@ const summary = (id: string): records.EntrySummary => {
     keyType,
     username,
     createdAt,
+    hasPassword: !!password,
     hasCertificate: !!certificate,
   }
 }
@@ -153,7 +167,7 @@ async function reach(target: string, connectionId: string, { overrideIdentityId 
       "Authentication failed: This host has no default credentials. Please set an override identity to connect.",
     )
   for (const [index, hostId] of [...jumpHostIds, target].entries()) {
-    const { name, plays = name, password } = entries.get(hostId)
+    const { name, plays = name } = entries.get(hostId)
     const hop = hostId === target ? null : { index: index + 1, count: jumpHostIds.length }
     const tell = async (stage: records.JumpProgress["stage"]) => {
       emit("ssh-jump-progress", { connectionId, hop, hostId, hostName: name, stage })
@@ -164,7 +178,7 @@ async function reach(target: string, connectionId: string, { overrideIdentityId 
     emit(`ssh-fingerprint-saved-${hostId}`, { hostId, fingerprint: keys[1], hostKeyType: "ssh-ed25519" })
     await tell("verified")
     if (plays === "refuses") throw "Failed to connect: Connection refused"
-    if (plays === "password" && password !== "secret") {
+    if (plays === "password" && passwordFor(hostId, hostId === target && overrideIdentityId) !== "secret") {
       emit("ssh-secret-wanted", { connectionId, hostId, secret: "password", keyId: null })
       throw "Failed to connect: Authentication failed: Keyboard-interactive authentication failed"
     }
@@ -264,6 +278,11 @@ const answers: Answers = {
   host_list_cached: () => [],
   host_load: ({ encryptedHost }) => (open(encryptedHost), hostInfo(encryptedHost.id)),
   host_get_data: ({ hostId }) => ({ metadata: hostInfo(hostId), notes: entries.get(hostId).notes }),
+  "host.type_password"({ password, ...ids }) {
+    if (password) typedPasswords.set(typedFor(ids), password)
+    else typedPasswords.delete(typedFor(ids))
+  },
+  "host.typed_password": (ids) => typedPasswords.get(typedFor(ids)) ?? null,
   host_update_and_encrypt({ hostId, updatesJson }) {
     const payload = { ...entries.get(hostId), ...JSON.parse(updatesJson) }
     entries.set(hostId, payload)

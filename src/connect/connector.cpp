@@ -142,8 +142,8 @@ Task<Result<RouteServer, ConnectError>> Connector::prepare(const ConnectInput& i
                                                            Asker& asker, record::Nullable<HopPosition> hop,
                                                            std::string host_id,
                                                            vault::SharedHost host) const {
-  auto credential =
-      co_await resolve_credential(states_.vault, host, input.identity_for(host_id, hop.has_value()), purpose);
+  auto credential = co_await resolve_credential(states_.vault, states_.hosts, host_id, host,
+                                                input.identity_for(host_id, hop.has_value()), purpose);
   if (!credential && credential.error().kind == CredentialError::Kind::no_password)
     asker.lacks({host_id, SecretKind::password});
   if (!credential && !hop)

@@ -211,6 +211,18 @@ struct Search {
   }
 };
 
+/// The password of an identity that is for this host alone: the one that the user has typed, or that is saved
+/// with the host. An identity that was only chosen for this connection may be another account than the host's
+/// own.
+std::shared_ptr<const SecureString> password_as(const vault::HostManagerState& hosts,
+                                                const std::string& host_id, const vault::SshHost& host,
+                                                const std::optional<std::string>& override_identity) {
+  auto own = host.authType == AuthType::identity ? host.identityId : std::nullopt;
+  auto identity = override_identity ? override_identity : own;
+  if (auto typed = hosts.typed_password(host_id, *identity)) return typed;
+  return identity == own && host.password && !host.password->empty() ? host.password : nullptr;
+}
+
 }  // namespace
 
 bool Credential::sends_password() const {
@@ -218,7 +230,8 @@ bool Credential::sends_password() const {
 }
 
 Task<Result<Credential, CredentialError>> resolve_credential(const vault::VaultManagerState& vault,
-                                                             vault::SharedHost host,
+                                                             const vault::HostManagerState& hosts,
+                                                             std::string host_id, vault::SharedHost host,
                                                              std::optional<std::string> override_identity,
                                                              Purpose purpose) {
   if (override_identity) log.info("[SSH] Using override identity: {}", *override_identity);
@@ -226,6 +239,9 @@ Task<Result<Credential, CredentialError>> resolve_credential(const vault::VaultM
   auto credential =
       CO_TRY(override_identity ? Search{vault, purpose, std::nullopt}.identity(*override_identity)
                                : Search{vault, purpose, host->teamId}.of(*host));
+  if (credential.from == AuthType::identity)
+    if (auto password = password_as(hosts, host_id, *host, override_identity))
+      credential.password = std::move(password);
   log.info("[SSH] Credentials resolved (auth_type: {})", record::name_of(credential.from));
   if (credential.keys.empty()) co_return credential;
 

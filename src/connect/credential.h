@@ -50,10 +50,11 @@ struct CredentialError {
 };
 
 /// Finds the credential for a host: the identity that the user chose for this connection, or else the host's
-/// own credential. If its key is being read in advance right now, waits for up to 15 seconds, but not for
-/// SFTP.
+/// own credential. A password that belongs to this host alone replaces that of an identity. If the key is
+/// being read in advance right now, waits for up to 15 seconds, but not for SFTP.
 Task<Result<Credential, CredentialError>> resolve_credential(const vault::VaultManagerState& vault,
-                                                             vault::SharedHost host,
+                                                             const vault::HostManagerState& hosts,
+                                                             std::string host_id, vault::SharedHost host,
                                                              std::optional<std::string> override_identity,
                                                              Purpose purpose);
 

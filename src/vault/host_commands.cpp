@@ -27,6 +27,22 @@ Result<SshHostData> host_get_data(HostManagerState& hosts, std::string hostId, b
   return data;
 }
 
+/// Signs in to this host as this identity with a typed password, until the vault is locked. Other hosts don't
+/// get it. Null forgets it.
+Result<void> host_type_password(HostManagerState& hosts, std::string hostId, std::string identityId,
+                                std::optional<SecureString> password) {
+  return hosts.type_password(hostId, identityId,
+                             password ? std::make_shared<const SecureString>(std::move(*password)) : nullptr);
+}
+
+/// Returns the password that was typed for this host and this identity.
+std::optional<SecureString> host_typed_password(HostManagerState& hosts, std::string hostId,
+                                                std::string identityId) {
+  auto password = hosts.typed_password(hostId, identityId);
+  if (!password) return {};
+  return password->clone();
+}
+
 /// Returns the hosts that have been loaded.
 std::vector<SshHostInfo> host_list_cached(HostManagerState& hosts) {
   std::vector<SshHostInfo> list;
@@ -43,6 +59,9 @@ void add_host_commands(bridge::Commands& commands) {
   commands.add("host_load", bridge::all_windows, host_load, {"encryptedHost"});
   commands.add("host_unload", bridge::all_windows, host_unload, {"hostId"});
   commands.add("host_get_data", bridge::all_windows, host_get_data, {"hostId", "includePassword"});
+  commands.add("host.type_password", bridge::all_windows, host_type_password,
+               {"hostId", "identityId", "password"});
+  commands.add("host.typed_password", bridge::all_windows, host_typed_password, {"hostId", "identityId"});
   commands.add("host_list_cached", bridge::all_windows, host_list_cached);
   commands.add("host_clear_all", bridge::main_window, host_clear_all);
 

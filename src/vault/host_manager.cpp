@@ -27,6 +27,30 @@ SharedHost HostManagerState::find(const std::string& host_id) const {
   return found == hosts_.end() ? nullptr : found->second;
 }
 
+void HostManagerState::replace(const std::string& host_id, SharedHost changed) {
+  auto& place = hosts_.at(host_id);
+  // A password that is saved with the host, or removed from it, also replaces the one that was typed.
+  if (changed->password != place->password && changed->identityId)
+    typed_passwords_.erase({host_id, *changed->identityId});
+  place = std::move(changed);
+}
+
+Result<void> HostManagerState::type_password(const std::string& host_id, const std::string& identity_id,
+                                             std::shared_ptr<const SecureString> password) {
+  TRY(scope_.require_open());
+  if (password)
+    typed_passwords_.insert_or_assign({host_id, identity_id}, std::move(password));
+  else
+    typed_passwords_.erase({host_id, identity_id});
+  return {};
+}
+
+std::shared_ptr<const SecureString> HostManagerState::typed_password(const std::string& host_id,
+                                                                     const std::string& identity_id) const {
+  auto found = typed_passwords_.find({host_id, identity_id});
+  return found == typed_passwords_.end() ? nullptr : found->second;
+}
+
 Result<void, VaultError> HostManagerState::update_host_fingerprint(const std::string& host_id,
                                                                    std::string fingerprint) {
   auto host = find(host_id);
@@ -61,6 +85,7 @@ std::vector<std::string> HostManagerState::clear_endpoint_fingerprints(std::stri
 }
 
 bool HostManagerState::unload_host(const std::string& host_id) {
+  std::erase_if(typed_passwords_, [&](auto& typed) { return typed.first.first == host_id; });
   if (!hosts_.erase(host_id)) {
     log.warn("[HostManager] unload_host: Host not found in cache: {}", host_id);
     return false;
@@ -72,6 +97,7 @@ bool HostManagerState::unload_host(const std::string& host_id) {
 void HostManagerState::clear_all() {
   log.info("[HostManager] clear_all: Cleared all {} hosts from cache (auto-zeroized)", hosts_.size());
   hosts_.clear();
+  typed_passwords_.clear();
 }
 
 }  // namespace vostel::vault

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <map>
 #include <memory>
 #include <unordered_map>
 
@@ -30,7 +31,17 @@ class HostManagerState {
   const std::unordered_map<std::string, SharedHost>& all() const { return hosts_; }
 
   /// Replaces an open host by its changed version.
-  void replace(const std::string& host_id, SharedHost changed) { hosts_.at(host_id) = std::move(changed); }
+  void replace(const std::string& host_id, SharedHost changed);
+
+  /// Uses a password that the user has typed for this host and this identity, until the vault is locked. The
+  /// identity's own password may be that of other hosts, so neither may take the other's place. Null forgets
+  /// it. Fails if the account is no longer signed in.
+  Result<void> type_password(const std::string& host_id, const std::string& identity_id,
+                             std::shared_ptr<const SecureString> password);
+  /// Returns that password, or null.
+  std::shared_ptr<const SecureString> typed_password(const std::string& host_id,
+                                                     const std::string& identity_id) const;
+
   /// Stores the host key that the user has accepted, until the host is unloaded. The pages store it
   /// permanently.
   Result<void, VaultError> update_host_fingerprint(const std::string& host_id, std::string fingerprint);
@@ -45,6 +56,8 @@ class HostManagerState {
  private:
   const account::Scope& scope_;
   std::unordered_map<std::string, SharedHost> hosts_;
+  /// By host and identity.
+  std::map<std::pair<std::string, std::string>, std::shared_ptr<const SecureString>> typed_passwords_;
 };
 
 }  // namespace vostel::vault

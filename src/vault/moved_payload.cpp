@@ -64,7 +64,10 @@ void drop_credentials(json::object& payload, const std::vector<HostCredential>& 
   for (auto credential : dropped) {
     auto& [members, auth_types] = credential_members[static_cast<size_t>(credential)];
     for (auto key : members) payload.erase(key);
-    if (auth_type && std::ranges::count(auth_types, *auth_type)) payload["authType"] = "none";
+    if (!auth_type || !std::ranges::count(auth_types, *auth_type)) continue;
+    if (credential == HostCredential::identity)
+      payload.erase("password");  // that of the identity on this host
+    payload["authType"] = "none";
   }
   log.info("[VaultManager] vm_reencrypt_entry: Host arrives without {} credential kind(s)", dropped.size());
 }

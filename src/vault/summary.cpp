@@ -22,6 +22,7 @@ void describe(const SshKeyPayload& key, EntrySummary& summary) {
 void describe(const IdentityPayload& identity, EntrySummary& summary) {
   summary.entryType = EntryType::identity;
   summary.username = identity.username;
+  if (identity.password && !identity.password->empty()) summary.hasPassword = true;
 }
 
 void fill(EntryData& data, const SshKeyPayload& key, bool include_sensitive) {

@@ -15,14 +15,15 @@ struct EntrySummary {
   std::string label;
   std::optional<std::string> fingerprint, keyType;  ///< of keys
   std::optional<std::string> username;              ///< of identities
+  std::optional<bool> hasPassword;                  ///< of identities: true or left out
   int64_t createdAt;
   std::optional<bool> hasCertificate;       ///< true or left out
   std::optional<uint64_t> certValidBefore;  ///< left out when the certificate never expires
   std::optional<std::string> icon;
 };
 BOOST_DESCRIBE_STRUCT(EntrySummary, (),
-                      (entryId, entryType, label, fingerprint, keyType, username, createdAt, hasCertificate,
-                       certValidBefore, icon))
+                      (entryId, entryType, label, fingerprint, keyType, username, hasPassword, createdAt,
+                       hasCertificate, certValidBefore, icon))
 
 EntrySummary build_entry_summary(std::string entry_id, const DecryptedPayload& payload);
 

@@ -146,7 +146,8 @@ TEST_F(Credentials, WaitForAKeyThatIsBeingReadInAdvance) {
   box.authType = SshHostAuthType::publicKey;
   box.sshKeyId = "key";
   add(box);
-  auto credential = must(run(resolve_credential(vault(), hosts().find("box"), {}, Purpose::terminal)));
+  auto credential =
+      must(run(resolve_credential(vault(), hosts(), "box", hosts().find("box"), {}, Purpose::terminal)));
   EXPECT_TRUE(credential.keys.at(0).parsed);
 }
 

@@ -31,7 +31,7 @@ class SignIn : public Road {
     Sshd server({.config = config, .password = "secret", .authorized_keys = knows_key ? user_key() : ""});
     auto target = host("box", server.port());
     target.authType = type;
-    target.password = std::make_shared<SecureString>("secret");
+    if (type != SshHostAuthType::identity) target.password = std::make_shared<SecureString>("secret");
     target.sshKeyId = target.identityId = std::move(entry);
     add(std::move(target));
     auto error = error_of(to("box"));
@@ -39,6 +39,11 @@ class SignIn : public Road {
     return error.starts_with(always) ? error.substr(always.size()) : error;
   }
 
+  /// The host whose secret is missing or wrong, according to the events to pages.
+  std::string wanted_host() {
+    auto events = take("ssh-secret-wanted");
+    return events.size() == 1 ? std::string(events[0].at("hostId").as_string()) : "";
+  }
   /// The secret that, according to the events to pages, the user could type for "box".
   std::string wanted_secret() {
     auto events = take("ssh-secret-wanted");
@@ -87,6 +92,42 @@ TEST_F(SignIn, UsesTheMethodsThatEachServerRequires) {
     EXPECT_EQ(sign_in(config, knows_key, type, entry), error) << config << " with " << entry;
     EXPECT_EQ(wanted_secret(), wanted) << config << " with " << entry;
   }
+}
+
+TEST_F(SignIn, SendsAPasswordThatIsForOneHostToNoOther) {
+  Sshd one({.password = "of one"}), two({.password = "of two"});
+  add_identity("me", "of two");
+  add_identity("other", "of one");
+  auto secret = [](std::string_view text) { return std::make_shared<SecureString>(std::string(text)); };
+  for (auto& [name, server] : {std::pair("one", &one), std::pair("two", &two)}) {
+    auto target = host(name, server->port());
+    target.authType = SshHostAuthType::identity;
+    target.identityId = "me";
+    if (server == &two) target.jumpHostIds = {"one"};
+    add(std::move(target));
+  }
+  EXPECT_NE(error_of(to("one")), "");
+  EXPECT_EQ(wanted_host(), "one");
+  EXPECT_NE(error_of(to("two")), "");
+  EXPECT_EQ(wanted_host(), "one");
+
+  must(hosts().type_password("one", "me", secret("of one")));
+  for (auto purpose : {Purpose::terminal, Purpose::sftp, Purpose::tunnel, Purpose::agent})
+    EXPECT_EQ(error_of(to("two"), purpose), "");
+
+  // The password that is saved with the host replaces the typed one, and is for the host's own identity only.
+  auto save = [&](std::string_view password) {
+    auto changed = std::make_shared<vault::SshHost>(*hosts().find("one"));
+    changed->password = secret(password);
+    hosts().replace("one", std::move(changed));
+  };
+  save("of one");
+  EXPECT_EQ(error_of(to("two")), "");
+  save("wrong");
+  EXPECT_NE(error_of(to("two")), "");
+  auto as_other = to("two");
+  as_other.jumpOverrideIdentityIds = {{"one", "other"}};
+  EXPECT_EQ(error_of(as_other), "");
 }
 
 TEST_F(SignIn, AsksForAPasswordWhenTheServerDoesntAcceptTheKeyAlone) {

@@ -74,7 +74,7 @@ TEST_F(Showing, HidesSecretsInKeptCopies) {
   };
   auto shown = call("inspect_parked_payload", inspect(identity("i", "hunter2"), "identity"));
   EXPECT_EQ(shown, json::parse(R"({"kind":"vaultEntry","data":{
-      "metadata":{"entryId":"i","entryType":"identity","label":"i","username":"root","createdAt":7},
+      "metadata":{"entryId":"i","entryType":"identity","label":"i","username":"root","hasPassword":true,"createdAt":7},
       "withheld":[{"label":"Password","reason":"Kept, but not shown here"}]}})"));
   auto of_team = ssh_key("k", "PRIVATE", "", "t1");
   of_team.teamId.reset();

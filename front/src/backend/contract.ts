@@ -132,6 +132,11 @@ export interface Commands {
   /** Returns the window that the user sees at a position. Pages ask this often while something is dragged. */
   get_window_at_position(args: { x: number; y: number; excludeWindowId?: string | null }): WindowAtPosition
   hide_detached_window(args: { windowId: string }): null
+  /** Signs in to this host as this identity with a typed password, until the vault is locked. Other hosts don't get it.
+   *  Null forgets it. */
+  "host.type_password"(args: { hostId: string; identityId: string; password?: string | null }): null
+  /** Returns the password that was typed for this host and this identity. */
+  "host.typed_password"(args: { hostId: string; identityId: string }): string | null
   host_clear_all(): null
   /** Stops trusting the host key of an address, on this device and in all personal hosts. Returns the ids of
    *  the hosts that had it. Their stored entries still contain it. */
@@ -1385,6 +1390,8 @@ export interface EntrySummary {
   keyType?: string
   /** of identities */
   username?: string
+  /** of identities: true or left out */
+  hasPassword?: boolean
   createdAt: number
   /** true or left out */
   hasCertificate?: boolean

@@ -24,7 +24,7 @@ const dots = (length: number) => "•".repeat(Math.min(length, 32))
 
 /** Asks for a password or passphrase that isn't in the vault, or that was rejected. */
 export function SignIn({ pane, secret, steps, connect, giveUp }: SignInProps) {
-  const { what, whose, length, host } = secret
+  const { what, whose, length, host, rejected, canSave } = secret
   const [typed, setTyped] = useState<string | null>(null)
   const [keep, setKeep] = useState(() => replacesSaved(secret))
 
@@ -43,7 +43,7 @@ export function SignIn({ pane, secret, steps, connect, giveUp }: SignInProps) {
     >
       <ForAgent pane={pane} />
       <Way steps={steps} />
-      {length > 0 && <p role="alert">{refusals[host.passwordTyped ? "typed" : "stored"]}</p>}
+      {rejected && <p role="alert">{refusals[rejected]}</p>}
       <Group label={what}>
         <input
           type="password"
@@ -52,7 +52,7 @@ export function SignIn({ pane, secret, steps, connect, giveUp }: SignInProps) {
           onFocus={(event) => event.target.select()}
           onChange={(event) => setTyped(event.target.value.replaceAll("•", ""))}
         />
-        <Check label="Save in vault" checked={keep} change={setKeep} />
+        {canSave && <Check label="Save in vault" checked={keep} change={setKeep} />}
       </Group>
     </Question>
   )

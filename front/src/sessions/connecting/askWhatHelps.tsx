@@ -6,7 +6,7 @@ import { KeyGone } from "./KeyGone"
 import { SignIn } from "./SignIn"
 import { type ConnectAs, asSaved } from "./connectAs"
 import { useProgress } from "./connection"
-import { keyGone, missingSecret, sayGone, sayUngiven } from "./secrets"
+import { forgetSecret, keyGone, missingSecret, sayGone, sayUngiven } from "./secrets"
 
 /** A connection that failed. */
 interface Refusal {
@@ -50,6 +50,9 @@ export function askWhatHelps(refusal: Refusal) {
   const { steps, wanted } = { steps: [], ...useProgress.getState()[connectionId], ...refusal }
   const secret = wanted && missingSecret(wanted, chosen)
   if (!secret) return giveUp(why)
-  const cancel = closing(() => giveUp(sayUngiven(why, kind)))
+  const cancel = closing(async () => {
+    await forgetSecret(secret)
+    await giveUp(sayUngiven(why, kind))
+  })
   ask(() => <SignIn {...{ pane: place, secret, steps }} connect={closing(() => connect())} giveUp={cancel} />)
 }

@@ -13,6 +13,7 @@ import { noteHostKey } from "../../vault/hosts/hostKeys"
 import { keepHostKey, keepHostSignInKey } from "../../vault/hosts/changeHost"
 import { useHosts } from "../../vault/hosts/store"
 import { type KeyPrompt, hearSecurityKey } from "../../vault/keys/securityKey"
+import { type ConnectAs, asSaved } from "./connectAs"
 import { HostKey } from "./HostKey"
 import { jumpHostsOf } from "./jumpHosts"
 import { secretAccepted } from "./secrets"
@@ -21,6 +22,8 @@ import { secretAccepted } from "./secrets"
 interface Progress {
   /** When it began, as `performance.now()` gives it. */
   since: number
+  /** The user's choices for it. */
+  chosen: ConnectAs
   steps: readonly JumpProgress[]
   prompt: KeyPrompt | null
   /** Whether one of its keys is being decrypted, which may take a while. */
@@ -37,15 +40,27 @@ export const cancelConnecting = (sessionId: string) =>
   call("ssh_cancel_connection", { connectionId: sessionId })
 
 /** Saves the secrets that the user typed for a host, as it has accepted them. */
-export const signedIn = (connectionId: string, hostId: string) =>
-  secretAccepted(hostId, useProgress.getState()[connectionId]?.since ?? 0)
+export function signedIn(connectionId: string, hostId: string) {
+  const { chosen = asSaved, since = 0 } = useProgress.getState()[connectionId] ?? {}
+  return secretAccepted(hostId, chosen, since)
+}
 
 /** Shows the progress and the questions of a connection until the returned function is called. Saves the keys that its
  *  hosts have accepted. */
-export function followConnection({ id: pane, hostId }: Pick<SessionTab, "id" | "hostId">, sessionId: string) {
+export function followConnection(
+  { id: pane, hostId }: Pick<SessionTab, "id" | "hostId">,
+  sessionId: string,
+  chosen = asSaved,
+) {
   const progress = (news: (before: Progress) => Partial<Progress>) =>
     useProgress.setState((all) => {
-      const before = all[sessionId] ?? { since: performance.now(), steps: [], prompt: null, wanted: null }
+      const before = all[sessionId] ?? {
+        since: performance.now(),
+        chosen,
+        steps: [],
+        prompt: null,
+        wanted: null,
+      }
       return { [sessionId]: { ...before, ...news(before) } }
     })
   progress(() => ({}))

@@ -91,7 +91,7 @@ export function followConnections(kind: Kind) {
       const sessionId = sessionOf(tab)
       if (!sessionId) continue
       if (tab.status === "connecting" && !connecting.has(sessionId))
-        connecting.set(sessionId, followConnection(tab, sessionId))
+        connecting.set(sessionId, followConnection(tab, sessionId, connectAsOf(tab)))
       if (tab.status === "error" && tab.metadata.wanted && !known.has(sessionId)) askAgain(tab.id, sessionId)
       known.add(sessionId)
     }

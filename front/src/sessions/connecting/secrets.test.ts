@@ -34,7 +34,10 @@ const entry = { createdAt: 0, label: "Laptop" }
 useKeys.setState({
   keys: new Map([["key", { ...entry, entryId: "key", entryType: "ssh-key" }]]),
   identities: new Map([
-    ["identity", { ...entry, entryId: "identity", entryType: "identity", username: "you" }],
+    [
+      "identity",
+      { ...entry, entryId: "identity", entryType: "identity", username: "you", hasPassword: true },
+    ],
   ]),
 })
 
@@ -72,7 +75,7 @@ test.each([
 test("a password that replaces a rejected one in the vault is saved there too, even after a typing mistake", async () => {
   const saved = missingSecret({ connectionId: "", hostId: "plain", secret: "password", keyId: null })!
   expect(replacesSaved(saved)).toBe(true)
-  const typed = { ...saved, host: { ...saved.host, passwordTyped: true }, change: async () => {} }
+  const typed = { ...saved, rejected: "typed" as const, change: async () => {} }
   expect(replacesSaved(typed)).toBe(false)
   await giveSecret(typed, "mistyped", true)
   expect(replacesSaved(typed)).toBe(true)

@@ -1,48 +1,71 @@
-import type { SecretWanted, ErrorKind } from "../../backend"
-import { changeHostPassword, keepHostPassword } from "../../vault/hosts/changeHost"
+import { type EntrySummary, type ErrorKind, type SecretWanted, call } from "../../backend"
+import { changeHostPassword, keepHostPassword, saveHostPassword } from "../../vault/hosts/changeHost"
 import { type Host, useHosts } from "../../vault/hosts/store"
-import { changeSecret, keepSecret, missingFrom, useKeys } from "../../vault/keys/store"
+import {
+  changePassphrase,
+  giveIdentityPassword,
+  keepPassphrase,
+  missingFrom,
+  useKeys,
+} from "../../vault/keys/store"
 import { type ConnectAs, asSaved } from "./connectAs"
 import { jumpHostsOf } from "./jumpHosts"
 
 /** A password or passphrase that the vault doesn't have, or that was rejected. */
 export interface Secret {
   what: "Password" | "Passphrase"
-  /** The account or key it belongs to, as in "Password for deploy@mail". */
+  /** The account, key or identity it belongs to, as in "Password for deploy@mail". */
   whose: string
   host: Host
-  /** The length of the saved secret; 0 if there is none. */
+  /** The identity that was chosen for this connection, if any. */
+  as: string | undefined
+  /** The length of the saved secret; 0 if there is none, or if it's unknown. */
   length: number
+  /** Which secret the host has rejected, if any. */
+  rejected: "stored" | "typed" | null
+  /** Whether the vault has a place for it. */
+  canSave: boolean
   /** Gives the secret to the back end without saving it in the vault. */
   change: (secret: string) => Promise<unknown>
-  /** Saves the secret that the back end uses in the vault. */
-  keep: () => Promise<unknown>
+  /** Makes the back end use the saved secret again, if that can differ from the typed one. */
+  forget?: () => Promise<unknown>
+  /** Called once the host has accepted the secret that the back end uses. `save` is whether the user wants it to be in
+   *  the vault. */
+  accepted: (save: boolean) => Promise<unknown>
 }
 
-/** Secrets to save once their host has accepted them. */
-const untried = new Map<string, { hostId: string; since: number; keep: Secret["keep"] }>()
+/** Secrets that no host has accepted yet. */
+const untried = new Map<string, Secret & { since: number; save: boolean }>()
+
+const idOf = (what: Secret["what"], hostId: string, as: string | undefined) => `${what} ${hostId} ${as ?? ""}`
 
 /** Lets the next connections use the typed secret, if there is one. With `save`, it goes into the vault once the host
  *  has accepted it: otherwise a mistyped one would be tried after each unlock. */
-export async function giveSecret({ what, host, change, keep }: Secret, typed: string | null, save: boolean) {
-  const id = `${what} ${host.id}`
+export async function giveSecret(secret: Secret, typed: string | null, save: boolean) {
+  const id = idOf(secret.what, secret.host.id, secret.as)
   untried.delete(id)
-  if (typed !== null) await change(typed)
-  if (save) untried.set(id, { hostId: host.id, since: performance.now(), keep })
+  if (typed !== null) await secret.change(typed)
+  untried.set(id, { ...secret, since: performance.now(), save: save && secret.canSave })
+}
+
+/** Called when the user cancels the question for a secret. The one that was typed before is wrong. */
+export function forgetSecret({ what, host, as, forget }: Secret) {
+  untried.delete(idOf(what, host.id, as))
+  return forget?.()
 }
 
 /** Whether what the user types should be saved unless they say otherwise: it replaces a saved password that the host has
  *  rejected, or one that was to be saved. */
-export const replacesSaved = ({ what, host, length }: Secret) =>
-  (length > 0 && !host.passwordTyped) || untried.has(`${what} ${host.id}`)
+export const replacesSaved = ({ what, host, as, rejected }: Secret) =>
+  rejected === "stored" || !!untried.get(idOf(what, host.id, as))?.save
 
 /** Saves the secrets that were typed for a host before a successful connection began. `begun` is a `performance.now()`
  *  time. */
-export async function secretAccepted(hostId: string, begun: number) {
+export async function secretAccepted(hostId: string, { identities }: ConnectAs, begun: number) {
   for (const [id, secret] of untried)
-    if (secret.hostId === hostId && secret.since <= begun) {
+    if (secret.host.id === hostId && secret.as === identities[hostId] && secret.since <= begun) {
       untried.delete(id)
-      await secret.keep()
+      await secret.accepted(secret.save)
     }
 }
 
@@ -89,32 +112,57 @@ export function missingSecret({ hostId, secret, keyId }: SecretWanted, chosen = 
   const host = hostAs(hostId, chosen)
   const { keys, identities } = useKeys.getState()
   const key = keys.get(keyId ?? "")
-  const identity = host?.authType === "identity" ? identities.get(host.identityId ?? "") : undefined
+  const as = chosen.identities[hostId]
   if (!host || (secret === "passphrase" && !key)) return null
   if (key)
     return {
       what: "Passphrase",
       whose: `the key ${key.label}`,
-      host,
-      length: 0,
-      change: (passphrase) => changeSecret("keys", key.entryId, passphrase),
-      keep: () => keepSecret("keys", key.entryId),
+      ...{ host, as, length: 0, rejected: null, canSave: true },
+      change: (passphrase) => changePassphrase(key.entryId, passphrase),
+      accepted: async (save) => save && keepPassphrase(key.entryId),
     }
-  if (identity)
-    return {
-      what: "Password",
-      whose: `${identity.username}@${host.name}`,
-      host,
-      length: 0,
-      change: (password) => changeSecret("identity", identity.entryId, password),
-      keep: () => keepSecret("identity", identity.entryId),
-    }
+  if (host.authType === "identity") {
+    const identity = identities.get(host.identityId ?? "")
+    return identity ? identityPassword(identity, host, as) : null
+  }
+  const { username, name, passwordLength: length = 0, passwordTyped } = host
   return {
     what: "Password",
-    whose: `${host.username}@${host.name}`,
-    host,
-    length: host.passwordLength ?? 0,
+    whose: `${username}@${name}`,
+    ...{ host, as, length, canSave: true },
+    rejected: length ? (passwordTyped ? "typed" : "stored") : null,
     change: (password) => changeHostPassword(host.id, password),
-    keep: () => keepHostPassword(host.id),
+    accepted: async (save) => save && keepHostPassword(host.id),
+  }
+}
+
+/** The password of an identity on one host. Other hosts may have another one for the same identity, so neither may
+ *  replace or receive the other. Only an identity that has none takes the one that a host accepts. */
+function identityPassword(identity: EntrySummary, host: Host, as: string | undefined): Secret {
+  const ids = { hostId: host.id, identityId: identity.entryId }
+  const type = (password: string | null) => call("host.type_password", { ...ids, password })
+  /** The length of the password that is saved with the host for its own identity. */
+  const saved = () => {
+    const { authType, identityId, passwordLength = 0 } = useHosts.getState().hosts.get(host.id) ?? {}
+    return authType === "identity" && identityId === identity.entryId ? passwordLength : null
+  }
+  const length = (!as && saved()) || 0
+  const isIdentitys = !identity.hasPassword && !length
+  return {
+    what: "Password",
+    whose: isIdentitys ? `the identity ${identity.label}` : `${identity.username}@${host.name}`,
+    ...{ host, as, length },
+    rejected: untried.has(idOf("Password", host.id, as)) ? "typed" : isIdentitys ? null : "stored",
+    // The host's own password may be that of another account than the one that was chosen.
+    canSave: isIdentitys || !as,
+    change: type,
+    forget: () => type(null),
+    async accepted(save) {
+      const password = await call("host.typed_password", ids)
+      if (password === null) return // the password that was saved with the host has been accepted
+      if (isIdentitys && (await giveIdentityPassword(identity.entryId, password, save))) await type(null)
+      else if (save && !as && saved() !== null) await saveHostPassword(host.id, password)
+    },
   }
 }

@@ -23,7 +23,10 @@ export interface Start {
 export async function start(wanted: Start): Promise<FailedForward[]> {
   const { hostId, place, chosen = asSaved, ...rest } = wanted
   const connectionId = crypto.randomUUID()
-  const stops = [followConnection({ id: place, hostId }, connectionId), showKeyPrompts(wanted, connectionId)]
+  const stops = [
+    followConnection({ id: place, hostId }, connectionId, chosen),
+    showKeyPrompts(wanted, connectionId),
+  ]
   try {
     const input = { hostEntryId: hostId, connectionId, ...overridesFor(hostId, chosen), ...rest }
     const { failed } = await call("tunnel_start", { input })

@@ -40,8 +40,8 @@ const host = (name: string, jumpHostIds: string[] = []) =>
 const storedHost = async (id: string) => JSON.parse((await readEntry("host", "me", id)).encryptedPayload)
 
 /** Opens a tab and shows it, as the window does. */
-async function open(hostId: string) {
-  const id = await openTab(terminalOn(hostId))
+async function open(hostId: string, chosen?: ConnectAs) {
+  const id = await openTab(terminalOn(hostId, chosen))
   await until(useWorkspace, ({ tabs }) => id in tabs)
   screenOf(id)
   return id
@@ -196,6 +196,47 @@ test("a typed password is saved once the host has accepted it", async () => {
   expect(await stored()).toBe("old")
   await becomes(id, "connected")
   await vi.waitFor(async () => expect(await stored()).toBe("secret"))
+})
+
+test.each([
+  ["is saved with the host", { whose: "mira@password", host: "secret", identity: "of others" }],
+  ["is only remembered", { chosen: true, whose: "mira@password", identity: "of others" }],
+  ["becomes the identity’s if it has none", { whose: "the identity Me", identity: "secret" }],
+  [
+    "becomes the chosen identity’s if it has none",
+    { chosen: true, whose: "the identity Me", identity: "secret" },
+  ],
+] as const)("a password that is typed for an identity %s", async (_, expected) => {
+  const { whose, identity, host, chosen } = { host: undefined, chosen: false, ...expected }
+  const isSet = identity === "of others"
+  const payload = { type: "identity", label: "Me", username: "mira", createdAt: 0 }
+  const mira = crypto.randomUUID()
+  await writeEntry(
+    "identity",
+    "me",
+    await sealEntry("me", mira, { ...payload, ...(isSet && { password: identity }) }),
+  )
+  await loadKeys("me")
+  const hostId = await saveHost(null, {
+    ...{ name: "password", host: "password", folderId: null, jumpHostIds: [], tags: [] },
+    ...{ port: 22, username: "root" },
+    ...(chosen ? { authType: "password", password: "root’s" } : { authType: "identity", identityId: mira }),
+  })
+  const id = await open(hostId, { identities: chosen ? { [hostId]: mira } : {} })
+  for (const password of ["mistyped", "secret"]) {
+    const { show } = await asked(id)
+    const { secret, connect } = (show() as ReactElement<{ secret: Secret; connect: () => void }>).props
+    expect(secret).toMatchObject({ whose, canSave: !chosen || !isSet })
+    await giveSecret(secret, password, true)
+    connect()
+  }
+  await becomes(id, "connected")
+  const stored = async (kind: "host" | "identity", id: string) =>
+    JSON.parse((await readEntry(kind, "me", id)).encryptedPayload).password ?? undefined
+  await vi.waitFor(async () => {
+    expect(await stored("identity", mira)).toBe(identity)
+    expect(await stored("host", hostId)).toBe(chosen ? "root’s" : host)
+  })
 })
 
 test("a host without credentials asks for an identity, which also reconnects it and opens its files", async () => {

@@ -13,7 +13,7 @@ import { parseAddress } from "./address"
 import { removeHosts } from "./remove"
 import { signInWithKey } from "./signIn"
 import { readHost } from "./changeHost"
-import { type HostDraft, draftOf, saveHost } from "./saveHosts"
+import { type HostDraft, draftOf, losesPassword, saveHost } from "./saveHosts"
 import { useHosts } from "./store"
 import { panelInput, useHostsView } from "./view"
 
@@ -109,7 +109,7 @@ export function HostEditor(props: HostEditorProps) {
         change={set}
         newKey={newKey}
         changeKey={setNewKey}
-        stored={host?.passwordLength}
+        stored={losesPassword(host, draft) ? undefined : host?.passwordLength}
       />
       <Field label="Name">
         <input

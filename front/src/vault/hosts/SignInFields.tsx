@@ -14,7 +14,7 @@ interface SignInFieldsProps {
   /** The key to create together with the host, if any. */
   newKey: NewKey | null
   changeKey: Dispatch<SetStateAction<NewKey | null>>
-  /** The length of the stored password. */
+  /** The length of the stored password. One beside a key or an identity can only be changed or removed. */
   stored: number | undefined
 }
 
@@ -43,16 +43,17 @@ export function SignInFields({ value, change, newKey, changeKey, stored }: SignI
     change(signInWithKey(id === "new" ? null : id || null))
   }
 
+  const password = (
+    <StoredPassword
+      stored={stored ? "Unchanged" : ""}
+      value={value.password}
+      change={(password) => change({ authType, password })}
+    />
+  )
   return (
     <>
       <Choice label="Sign in with" value={way} options={ways} choose={chooseWay} />
-      {authType === "password" && (
-        <StoredPassword
-          stored={stored ? "Unchanged" : ""}
-          value={value.password}
-          change={(password) => change({ authType, password })}
-        />
-      )}
+      {authType === "password" && password}
       {way === "publicKey" && (
         <Choice
           label="Key"
@@ -79,9 +80,21 @@ export function SignInFields({ value, change, newKey, changeKey, stored }: SignI
       {authType === "identity" && !identities.size && (
         <p className="quiet">An identity is a user name with a password or key, for several hosts.</p>
       )}
+      {authType in besides && !!stored && (
+        <>
+          {password}
+          <p className="quiet">{besides[authType as keyof typeof besides]}</p>
+        </>
+      )}
       {gone && <p role="alert">Its {gone} isn’t in the vault. Choose another one.</p>}
     </>
   )
+}
+
+/** What a password is for that is saved beside another way to sign in. */
+const besides = {
+  publicKey: "It’s sent if the host doesn’t accept the key alone.",
+  identity: "This host gets it instead of the identity’s password.",
 }
 
 const ways = { password: "Password", publicKey: "Key", identity: "Identity" }

@@ -51,10 +51,16 @@ export const saveForwards = (hostId: string, portForwards: ForwardSpec[]) =>
 export const saveSystem = (hostId: string, os: OsInfo) => saveWithHost(hostId, { os })
 
 /** Signs in to a host with this password until the vault is locked, without saving it in the vault. */
-export async function changeHostPassword(hostId: string, password: string) {
+export async function changeHostPassword(hostId: string, password: string, passwordTyped = true) {
   await updateHost(hostId, { password })
   const host = useHosts.getState().hosts.get(hostId)!
-  putHosts([{ ...host, passwordLength: password.length, passwordTyped: true }])
+  putHosts([{ ...host, passwordLength: password.length, passwordTyped }])
+}
+
+/** Saves a password with a host. If the host signs in with an identity, it replaces that identity's for this host. */
+export async function saveHostPassword(hostId: string, password: string) {
+  await changeStored(hostId, { password })
+  await changeHostPassword(hostId, password, false)
 }
 
 /** Saves the password that the back end signs in with in the vault. */

@@ -97,9 +97,8 @@ async function storeHosts(drafts: ReadonlyMap<string, HostDraft>) {
   const results = await Promise.allSettled(
     [...drafts].map(([id, draft]) => {
       const old = hosts.get(id)
-      // A host with a key may have a password that its server also requires.
-      const loses = signsInWithEntry(draft) && draft.authType !== old?.authType
-      const whole = loses ? { ...draft, password: null } : draft
+      const password = signsInWithEntry(draft) ? null : (draft.password ?? null)
+      const whole = losesPassword(old, draft) ? { ...draft, password } : draft
       return old ? change(old, whole) : create(id, whole)
     }),
   )
@@ -112,6 +111,14 @@ async function storeHosts(drafts: ReadonlyMap<string, HostDraft>) {
 
 /** Whether a host signs in with a key or an identity of the vault. */
 const signsInWithEntry = ({ authType }: HostDraft) => authType !== "password" && authType !== "none"
+
+/** Whether a change makes the saved password useless. A host with a key may have one that its server also requires, and
+ *  a host with an identity may have one that only this host gets for it. */
+export const losesPassword = (old: Host | undefined, draft: HostDraft) =>
+  signsInWithEntry(draft)
+    ? draft.authType !== old?.authType ||
+      (draft.authType === "identity" && draft.identityId !== old.identityId)
+    : old?.authType === "identity"
 
 export async function deleteHosts(ids: readonly string[]) {
   const { userId } = useHosts.getState()

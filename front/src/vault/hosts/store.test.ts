@@ -10,6 +10,7 @@ import {
   keepHostPassword,
   keepHostSignInKey,
   readHost,
+  saveHostPassword,
   saveSystem,
 } from "./changeHost"
 import { type HostDraft, deleteHosts, draftOf, duplicateHost, saveHost, saveHosts } from "./saveHosts"
@@ -73,6 +74,18 @@ test.each([
   await saveHost(id, { ...draftOf(useHosts.getState().hosts.get(id)!), ...change })
   expect((await row(id)).password).toBeNull()
   expect(useHosts.getState().hosts.get(id)!.passwordLength).toBeUndefined()
+})
+
+test.each([
+  ["kept when the host gets another name", { name: "web-2" }, "for me"],
+  ["deleted when another identity is chosen", { identityId: "you" }, null],
+  ["deleted when the host no longer uses an identity", { authType: "password" }, null],
+] as const)("the password of an identity on one host is %s", async (_, change, password) => {
+  await loadHosts("me")
+  const id = await saveHost(null, { ...draft, authType: "identity", identityId: "me" })
+  await saveHostPassword(id, "for me")
+  await saveHost(id, { ...draftOf(useHosts.getState().hosts.get(id)!), ...change })
+  expect((await row(id)).password).toBe(password)
 })
 
 test("a new address deletes the saved host key, and a new name doesn't", async () => {

@@ -127,14 +127,12 @@ const kinds = {
   keys: {
     list: "keys",
     type: "ssh-key",
-    secret: "passphrase",
     load: "vm_load_key_entry",
     loadAll: "vm_load_key_entries",
   },
   identity: {
     list: "identities",
     type: "identity",
-    secret: "password",
     load: "vm_load_identity_entry",
     loadAll: "vm_load_identity_entries",
   },
@@ -154,16 +152,23 @@ async function add(kind: keyof typeof kinds, payload: object): Promise<string> {
   return put(kind, await sealEntry(userId, crypto.randomUUID(), entry))
 }
 
-/** Uses this passphrase for a key, or this password for an identity, until the vault is locked. It isn't saved in the
- *  vault. */
-export const changeSecret = (kind: keyof typeof kinds, id: string, secret: string) =>
-  change(kind, id, { [kinds[kind].secret]: secret }, false)
+/** Uses this passphrase for a key until the vault is locked, without saving it in the vault. */
+export const changePassphrase = (id: string, passphrase: string) => change("keys", id, { passphrase }, false)
 
-/** Saves the passphrase or password that the back end uses in the vault. */
-export async function keepSecret(kind: keyof typeof kinds, id: string) {
-  const { secret } = kinds[kind]
-  const data = await call("vm_get_entry_data", { entryId: id, includeSensitive: true })
-  await change(kind, id, { [secret]: data[secret] })
+/** Saves the passphrase that the back end uses in the vault. */
+export async function keepPassphrase(id: string) {
+  const { passphrase } = await call("vm_get_entry_data", { entryId: id, includeSensitive: true })
+  await change("keys", id, { passphrase })
+}
+
+/** Gives an identity a password, unless it has one. Without `save`, it's only used until the vault is locked. Returns
+ *  whether the identity has taken it. */
+export async function giveIdentityPassword(id: string, password: string, save: boolean): Promise<boolean> {
+  // Another window may have given it one that this page doesn't know of.
+  const { metadata } = await call("vm_get_entry_data", { entryId: id, includeSensitive: false })
+  if (metadata.hasPassword) return false
+  await change("identity", id, { password }, save)
+  return true
 }
 
 const change = (kind: keyof typeof kinds, id: string, changes: object, keep = true) =>
