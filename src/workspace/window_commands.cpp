@@ -127,10 +127,9 @@ Task<WindowAtPosition> get_window_at_position(Desk& desk, double x, double y,
 bool tunnel_confirm_close(Windows& windows, bridge::Caller caller) {
   return windows.may_close(caller.window);
 }
-/// Asks the user if something would be lost. Returns whether to continue. `again` leaves out what the last
-/// call has asked about.
-Task<bool> update_confirm_restart(Windows& windows, bridge::Caller caller, std::optional<bool> again) {
-  return windows.may_restart(std::move(caller.window), again.value_or(false));
+/// Asks the user if something would be lost. Returns whether to continue.
+Task<bool> update_confirm_restart(Windows& windows, bridge::Caller caller) {
+  return windows.may_restart(std::move(caller.window));
 }
 
 }  // namespace
@@ -153,7 +152,7 @@ void add_window_commands(bridge::Commands& commands) {
   commands.add("window.ask_for_attention", bridge::all_windows, ask_for_attention);
   commands.add("spare_window_ready", bridge::all_windows, spare_window_ready);
   commands.add("tunnel_confirm_close", bridge::all_windows, tunnel_confirm_close);
-  commands.add("update.confirm_restart", bridge::main_window, update_confirm_restart, {"again"});
+  commands.add("update.confirm_restart", bridge::main_window, update_confirm_restart);
   commands.add("get_window_at_position", bridge::all_windows, get_window_at_position,
                {"x", "y", "excludeWindowId"});
 

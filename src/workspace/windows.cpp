@@ -85,13 +85,11 @@ Task<> Windows::ask_and_close(std::string label) {
   close(label);
 }
 
-Task<bool> Windows::may_restart(std::string label, bool again) {
+Task<bool> Windows::may_restart(std::string label) {
   std::vector<std::string> tabs;
   for (auto& [key, window] : workspace_.state().windows)
     std::ranges::copy(window.tabIds, std::back_inserter(tabs));
   auto losses = losses_with(tabs, true);
-  auto known = std::exchange(restart_losses_, losses);
-  if (again) std::erase_if(losses, [&](auto& loss) { return std::ranges::find(known, loss) != known.end(); });
   if (losses.empty()) co_return true;
   co_return co_await desk_.ask(question_about(losses, "Restart vostel?", "Restart", label)) == 0;
 }

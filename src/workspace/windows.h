@@ -32,8 +32,8 @@ class Windows {
   /// then closes after the user's yes.
   bool may_close(const std::string& label);
   /// Returns whether the program may restart now. Asks the user if something would be lost; `label` is the
-  /// window that shows the question. `again` leaves out what the last call has asked about.
-  Task<bool> may_restart(std::string label, bool again);
+  /// window that shows the question.
+  Task<bool> may_restart(std::string label);
   /// Called when a window has been destroyed, with or without a question. Its remaining tabs move to the main
   /// window.
   void destroyed(const std::string& label);
@@ -66,8 +66,7 @@ class Windows {
   std::function<bool()> shows_recovery_key_;  ///< a new one that the user hasn't saved yet
   std::set<std::string> asking_;
   bool main_closed_ = false;
-  std::vector<std::string> restart_losses_;  ///< what the last call of may_restart() has asked about
-  bool confirmed_ = false;                   ///< the user agreed to end the program: don't ask again
+  bool confirmed_ = false;  ///< the user agreed to end the program: don't ask again
 };
 
 }  // namespace vostel::workspace

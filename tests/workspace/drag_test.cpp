@@ -469,9 +469,6 @@ TEST(Windows, ConfirmARestartWhenChangesAreUnsaved) {
     EXPECT_THAT(on.news(), ElementsAre("ask Restart vostel?: You have unsaved changes in b and x. Closing "
                                        "discards them. [Restart, Cancel]"));
     EXPECT_EQ(co_await restart(), "true");
-    on.news();
-    EXPECT_EQ(co_await on.call("main", "update.confirm_restart", R"({"again":true})"), "true");
-    EXPECT_THAT(on.news(), IsEmpty());
     EXPECT_EQ(on.desk.windows().size(), 2u);
   });
 }

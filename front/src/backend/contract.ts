@@ -444,9 +444,8 @@ export interface Commands {
   tunnel_start(args: { input: TunnelStartInput }): TunnelStartResult
   tunnel_stop(args: { hostEntryId: string; forwardId: string }): null
   tunnel_stop_host(args: { hostEntryId: string }): null
-  /** Asks the user if something would be lost. Returns whether to continue. `again` leaves out what the last
-   *  call has asked about. */
-  "update.confirm_restart"(args?: { again?: boolean | null }): boolean
+  /** Asks the user if something would be lost. Returns whether to continue. */
+  "update.confirm_restart"(): boolean
   /** Whether this build installs updates. */
   "update.is_supported"(): boolean
   update_detached_window_position(args: { windowId: string; x: number; y: number; tabOffsetX: number; tabOffsetY: number }): null

@@ -29,16 +29,22 @@ test("the first start of a release records it, and keeps what a rollback needs",
   expect(await kept()).toMatchObject({ testerId: "t1", pendingUpdate: { targetVersion: "1.4.1" } })
 })
 
-test("nothing is installed before the user agrees to a restart", async () => {
-  let doing = ""
-  const invoke = vi.spyOn(window.__VOSTEL__, "invoke").mockImplementation(async () => {
-    doing = useUpdates.getState().doing
-    return false
+test("an installed update asks once before it restarts, about what runs then", async () => {
+  const { invoke } = bridge
+  const calls: string[] = []
+  let agrees = false
+  vi.spyOn(bridge, "invoke").mockImplementation(async (command, args) => {
+    if (command.startsWith("store.")) return invoke(command, args)
+    expect(useUpdates.getState().doing).not.toBe("") // otherwise a check could replace the update in the meantime
+    calls.push(command)
+    return command === "update.confirm_restart" && agrees
   })
   await install()
-  expect(doing).not.toBe("") // otherwise a check could replace the update in the meantime
-  expect(invoke.mock.calls.map(([command]) => command)).toEqual(["update.confirm_restart"])
-  invoke.mockRestore()
+  expect(calls).toEqual(["update_install_downloaded", "update.confirm_restart"])
+  expect(await kept()).toMatchObject({ pendingUpdate: { installScheduled: true } }) // the next start may go back from it
+  agrees = true
+  await install()
+  expect(calls.slice(2)).toEqual(["update_install_downloaded", "update.confirm_restart", "process.restart"])
 })
 
 test("updates are checked for daily, and a withdrawn release is no longer offered", async () => {
@@ -50,7 +56,9 @@ test("updates are checked for daily, and a withdrawn release is no longer offere
   )
   expect(ready(useUpdates.getState())).not.toBe(null)
   const stop = followReleases()
-  await vi.advanceTimersByTimeAsync(3 * 60_000)
+  await vi.advanceTimersByTimeAsync(90_000)
+  expect(service).not.toHaveBeenCalled() // going back from this release may still need the last update
+  await vi.advanceTimersByTimeAsync(60_000)
   expect(ready(useUpdates.getState())).toBe(null)
   expect((await kept()) as object).toMatchObject({ pendingUpdate: null })
   expect(service).toHaveBeenCalledTimes(1)

@@ -137,11 +137,12 @@ export const check = () =>
     })
   })
 
-/** Installs the update that is ready and restarts. The user is asked first if something would be lost. Until then no
- *  check replaces the update. */
+/** Installs the update that is ready and restarts. As installing takes a while, the user is asked afterwards if something
+ *  would be lost. Without a restart, the new release runs from the next start on. */
 export const install = () =>
   doing("Installing", async () => {
-    if (await call("update.confirm_restart")) await installNow()
+    await installNow()
+    if (await call("update.confirm_restart")) await call("process.restart")
   })
 
 async function installNow() {
@@ -167,8 +168,6 @@ async function installNow() {
     await change({ pendingUpdate: kindOf(reason) === "updateUnusable" ? null : pending })
     throw reason
   }
-  // Installing takes a while. Only what has begun since then is asked about.
-  if (await call("update.confirm_restart", { again: true })) await call("process.restart")
 }
 
 const kinds: [keyof RuntimeActivitySnapshot, string][] = [
