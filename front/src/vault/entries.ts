@@ -56,11 +56,22 @@ export function onChangeElsewhere(listener: () => void): () => void {
   return () => window.removeEventListener("storage", onStorage)
 }
 
+/** How long a change waits for those before it, in milliseconds. */
+const patience = 60_000
+
 /** Runs changes to stored entries one after the other, also those of other windows. Each change has to start from the
- *  result of the one before, and must not bring back an entry that another one has deleted. Calling this within a change
- *  would wait forever. Entries with new ids, and changes of `Place` only, need no turn. */
-export const inTurn = <Result>(change: () => Promise<Result>): Promise<Result> =>
-  navigator.locks.request("entries", change)
+ *  result of the one before, and must not bring back an entry that another one has deleted. A change whose turn doesn't
+ *  come fails after a while; one that never ends keeps its turn, as its late end could undo others. Don't call this
+ *  within a change. Entries with new ids, and changes of `Place` only, need no turn. */
+export function inTurn<Result>(change: () => Promise<Result>): Promise<Result> {
+  const wait = new AbortController()
+  const tooLong = "An earlier change to the vault hasn’t been saved yet. Try again, or restart vostel."
+  const timer = setTimeout(() => wait.abort(tooLong), patience)
+  return navigator.locks.request("entries", { signal: wait.signal }, () => {
+    clearTimeout(timer)
+    return change()
+  })
+}
 
 const tellOthers = () => globalThis.localStorage?.setItem(changeKey, crypto.randomUUID())
 
