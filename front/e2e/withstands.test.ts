@@ -1,4 +1,4 @@
-import { readFileSync, readdirSync } from "node:fs"
+import { readFileSync, readdirSync, writeFileSync } from "node:fs"
 import { join } from "node:path"
 import { expect, test } from "vitest"
 
@@ -35,6 +35,20 @@ test.concurrent("the window stays responsive whatever a host prints", async () =
     await app.sees(`round ${index}\n`)
   }
   expect(await app.run("return window.longest")).toBeLessThan(1000)
+})
+
+test.concurrent("a terminal stays usable when a file asks for 200,000 replies", async () => {
+  await using server = await Sshd.start()
+  await using app = await App.start()
+  await openTerminal(app, server)
+  const file = join(server.folder, "queries")
+  writeFileSync(file, "\x1b[c".repeat(200_000))
+  await app.strike(`cat ${file}`, [keys.enter])
+  await until("the shell never responded", async () => {
+    await app.strike([keys.control, "c"], "clear; echo $((6 * 7)) things", [keys.enter])
+    const state = await app.text()
+    return { done: /^42 things/m.test(state), state: state.slice(0, 1000) }
+  })
 })
 
 test.concurrent("the middle button pastes the selection, and not the clipboard", async () => {

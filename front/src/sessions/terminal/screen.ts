@@ -22,6 +22,7 @@ import { openLinks } from "./links"
 import { limitWork } from "./limits"
 import { followFolder } from "./shellFolder"
 import { useScreenReader } from "./screenReader"
+import { Replies } from "./replies"
 import { Search } from "./search"
 import { endSelections, offerWholeSelection } from "./selecting"
 import { useTextSize } from "./textSize"
@@ -72,6 +73,7 @@ export class Screen {
   /** Returns the address of the link under the pointer, or "". */
   readonly link: () => string
   private readonly echo = new Echo(this.terminal)
+  private readonly replies = new Replies((text) => this.send(text))
   private readonly fit = new FitAddon()
   private readonly element = document.createElement("div")
   private readonly resized = new ResizeObserver(() => this.fill())
@@ -114,7 +116,8 @@ export class Screen {
       // Mouse reports, and the arrow keys that stand for the wheel, only concern this screen.
       const byMouse = text.startsWith("\x1b[<") || window.event?.type === "wheel"
       if (typed && !byMouse) tell.typed(text)
-      else if (!this.redrawing) this.send(text) // when replaying history, its queries have been answered before
+      else if (typed) this.send(text)
+      else if (!this.redrawing) this.replies.add(text) // when replaying history, its queries have been answered before
       typed = false
     })
     terminal.onBinary((text) => this.sendBytes(Uint8Array.from(text, (letter) => letter.charCodeAt(0))))
@@ -280,12 +283,12 @@ export class Screen {
   }
 
   private send(text: string) {
-    this.sendBytes(new TextEncoder().encode(text))
+    return this.sendBytes(new TextEncoder().encode(text))
   }
 
   private sendBytes(bytes: Uint8Array) {
     // Fails if the session has just ended.
-    call("ssh_send_data", { sessionId: this.sessionId, data: [...bytes] }).catch(() => {})
+    return call("ssh_send_data", { sessionId: this.sessionId, data: [...bytes] }).catch(() => {})
   }
 
   private end(end: SessionEnd | null) {
