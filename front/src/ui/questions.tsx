@@ -3,6 +3,7 @@ import { create } from "zustand"
 
 import { Asked, Question } from "./Question"
 import type { StateName } from "./State"
+import { until } from "./stores"
 
 /** A question that waits for the user's answer. */
 export interface OpenQuestion {
@@ -18,8 +19,11 @@ export const useQuestions = create<{ questions: readonly OpenQuestion[] }>(() =>
 
 const others = (id: string) => useQuestions.getState().questions.filter((question) => question.id !== id)
 
-export const openQuestion = (question: OpenQuestion) =>
+/** Shows a question, in place of the one with the same id. Resolves once it has closed, with or without an answer. */
+export function openQuestion(question: OpenQuestion): Promise<void> {
   useQuestions.setState({ questions: [...others(question.id), question] })
+  return until(useQuestions, ({ questions }) => !questions.includes(question))
+}
 
 export const closeQuestion = (id: string) => useQuestions.setState({ questions: others(id) })
 
@@ -85,20 +89,15 @@ interface News {
 
 /** Shows a message. Resolves once the user has closed it. */
 export function showMessage({ title, text, state }: News): Promise<void> {
-  return new Promise((resolve) => {
-    const done = () => {
-      closeQuestion(title)
-      resolve()
-    }
-    openQuestion({
-      id: title,
-      place: "page",
-      show: () => (
-        <Question title={title} {...(state && { state })} main={{ label: "OK", keys: "Escape", act: done }}>
-          <p className="quiet">{text}</p>
-        </Question>
-      ),
-    })
+  const done = () => closeQuestion(title)
+  return openQuestion({
+    id: title,
+    place: "page",
+    show: () => (
+      <Question title={title} {...(state && { state })} main={{ label: "OK", keys: "Escape", act: done }}>
+        <p className="quiet">{text}</p>
+      </Question>
+    ),
   })
 }
 

@@ -27,8 +27,9 @@ interface Refusal {
   giveUp: (why: string) => unknown
 }
 
-/** Asks for whatever was missing: a secret, or another identity. Calls `giveUp` if no question would help. */
-export function askWhatHelps(refusal: Refusal) {
+/** Asks for whatever was missing: a secret, or another identity. Calls `giveUp` if no question would help. Resolves once
+ *  the question has closed, which happens without an answer if its pane leaves this window. */
+export async function askWhatHelps(refusal: Refusal): Promise<void> {
   const { connectionId, hostId, why, kind, id, place, chosen = asSaved, connect, giveUp } = refusal
   const ask = (show: OpenQuestion["show"]) => openQuestion({ id, place, show })
   const closing = (then: () => unknown) => () => {
@@ -49,10 +50,12 @@ export function askWhatHelps(refusal: Refusal) {
     return ask(() => <KeyGone {...{ ...gone, pane: place }} giveUp={closing(() => giveUp(sayGone(gone)))} />)
   const { steps, wanted } = { steps: [], ...useProgress.getState()[connectionId], ...refusal }
   const secret = wanted && missingSecret(wanted, chosen)
-  if (!secret) return giveUp(why)
+  if (!secret) return void giveUp(why)
   const cancel = closing(async () => {
     await forgetSecret(secret)
     await giveUp(sayUngiven(why, kind))
   })
-  ask(() => <SignIn {...{ pane: place, secret, steps }} connect={closing(() => connect())} giveUp={cancel} />)
+  return ask(() => (
+    <SignIn {...{ pane: place, secret, steps }} connect={closing(() => connect())} giveUp={cancel} />
+  ))
 }

@@ -83,10 +83,10 @@ async function load(pane: string) {
 
 /** Reloads a file. Asks the user first if there are unsaved changes. */
 export async function loadAgain(pane: string) {
-  const { unsaved } = editorOn(pane)
+  const editor = editorOn(pane)
   const { path, place } = fileNow(pane)
   const sure =
-    !unsaved ||
+    !editor.unsaved ||
     (await askAbout([pane], {
       title: `Reload ${plainName(nameOf(path))}?`,
       text: `Your unsaved changes will be replaced with the version on ${plain(place)}.`,
@@ -94,7 +94,8 @@ export async function loadAgain(pane: string) {
     }))
   if (!sure) return
   await load(pane)
-  if (!editorOn(pane).unsaved) await call("session_keep_unsaved", { tabId: pane, pieces: [] })
+  if (editors.get(pane) === editor && !editor.unsaved)
+    await call("session_keep_unsaved", { tabId: pane, pieces: [] })
 }
 
 /** Modification times have a resolution of one second, and a file can change twice within one. Files up to this size
@@ -147,13 +148,15 @@ export function save(pane: string): Promise<void> {
 }
 
 async function saveNow(pane: string) {
-  await editorOn(pane).ready
+  const editor = editorOn(pane)
+  await editor.ready
   if (tabNow(pane)!.status !== "connected") await connect(pane)
-  if (editedNow(pane).busy || !editorOn(pane).loaded || fileNow(pane).locked) return
+  if (editedNow(pane).busy || !editor.loaded || fileNow(pane).locked) return
   if (tabNow(pane)!.status !== "connected") return
   update(pane, { busy: "saving" })
   try {
     const change = await changeOf(pane, "saving")
+    if (editors.get(pane) !== editor) return // the pane has moved to another window, with its unsaved text
     const replaces = change?.what !== "changed" || (await mayReplace(pane, change.now))
     if (replaces) await write(pane)
     update(pane, { busy: "", trouble: replaces ? null : change })
@@ -167,23 +170,24 @@ async function write(pane: string) {
   const file = fileNow(pane)
   const { doc } = editor.view.state
   await file.write(editor.content)
-  editor.wasSaved(doc, await file.stat().catch(() => null))
+  const found = await file.stat().catch(() => null)
+  if (editors.get(pane) === editor) editor.wasSaved(doc, found)
 }
 
 /** Shows both versions and asks whether to replace the one on the host. */
-function mayReplace(pane: string, theirs: FileEntry): Promise<boolean> {
+async function mayReplace(pane: string, theirs: FileEntry): Promise<boolean> {
   const { content, changedAt } = editorOn(pane)
   const { path, place } = fileNow(pane)
   const ours = { size: new TextEncoder().encode(content).length, modified: changedAt / 1000 }
-  return new Promise((resolve) => {
-    const id = `versions-${pane}`
-    const answer = (replace: boolean) => {
-      closeQuestion(id)
-      resolve(replace)
-    }
-    const props = { name: nameOf(path), place, ours, theirs, answer }
-    openQuestion({ id, place: pane, show: () => <Versions {...props} /> })
-  })
+  const id = `versions-${pane}`
+  let replaces = false // also if the question closes because the pane leaves this window
+  const answer = (replace: boolean) => {
+    replaces = replace
+    closeQuestion(id)
+  }
+  const props = { name: nameOf(path), place, ours, theirs, answer }
+  await openQuestion({ id, place: pane, show: () => <Versions {...props} /> })
+  return replaces
 }
 
 export const unsavedChanges = ({ unsaved, title }: SessionTab) =>

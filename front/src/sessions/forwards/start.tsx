@@ -45,7 +45,7 @@ export async function start(wanted: Start): Promise<FailedForward[]> {
         chosen,
         connect: (now = chosen) => resolve(start({ ...wanted, chosen: now })),
         giveUp,
-      }),
+      }).then(() => giveUp(String(reason))),
     )
   } finally {
     stops.forEach((stop) => stop())

@@ -1,0 +1,76 @@
+import { beforeEach, expect, test, vi } from "vitest"
+
+import { bridge } from "../../../stand-in/backend"
+import { call } from "../../backend"
+import { useQuestions } from "../../ui/questions"
+import { until } from "../../ui/stores"
+import { followWorkspace, openTab, useWorkspace } from "../../workspace/workspace"
+import { editorOn, followEditors, save } from "./editors"
+import { localEditorOf } from "./editorOf"
+
+/** The text without its view, which requires a page. */
+vi.mock("./editor", () => ({
+  Editor: class {
+    view = { destroy() {}, state: { doc: "" } }
+    content = ""
+    savedContent = ""
+    loaded = false
+    found = null
+    load(content: string, found: object) {
+      Object.assign(this, { content, savedContent: content, found, loaded: true })
+    }
+    wasSaved = vi.fn()
+  },
+}))
+
+let pane = ""
+beforeEach(async () => {
+  const stops = [followWorkspace(), followEditors()]
+  pane = await openTab(localEditorOf("/etc/motd"))
+  await until(useWorkspace, ({ tabs }) => pane in tabs)
+  await editorOn(pane).ready
+  return () => stops.forEach((stop) => stop())
+})
+
+/** Moves the tab to another window, and back here. */
+async function moveAway() {
+  const here = useWorkspace.getState()
+  useWorkspace.setState({ windows: {} })
+  await new Promise((resolve) => setTimeout(resolve))
+  useWorkspace.setState(here)
+}
+const onDisk = () => call("local_read_text_file", { path: "/etc/motd" })
+
+test("a tab that moves while it asks whether to replace a file can be saved afterwards", async () => {
+  const write = (content: string) => call("local_write_text_file", { path: "/etc/motd", content })
+  await write("theirs")
+  Object.assign(editorOn(pane), { content: "ours" })
+  const saving = save(pane)
+  await until(useQuestions, ({ questions }) => questions.length > 0)
+  await moveAway()
+  await saving
+  expect(await onDisk()).toBe("theirs")
+
+  await editorOn(pane).ready
+  Object.assign(editorOn(pane), { content: "ours" })
+  await save(pane)
+  expect(await onDisk()).toBe("ours")
+})
+
+test("a tab that moves while its file is checked overwrites nothing", async () => {
+  const before = await onDisk()
+  expect(before).not.toBe("")
+  const { invoke } = bridge
+  let moved!: () => void
+  const moving = new Promise<void>((resolve) => (moved = resolve))
+  vi.spyOn(bridge, "invoke").mockImplementation(async (command, args) => {
+    if (command === "local_get_path_info") await moving
+    return invoke(command, args)
+  })
+  const saving = save(pane)
+  await new Promise((resolve) => setTimeout(resolve))
+  await moveAway()
+  moved()
+  await saving
+  expect(await onDisk()).toBe(before)
+})
