@@ -90,7 +90,7 @@ function Lines({ groups, x, y, above = y, endsThere }: Shown) {
   const act = (action: Action) => {
     close()
     giveKeyboard()
-    perform(action.act)
+    perform(action)
   }
 
   return (

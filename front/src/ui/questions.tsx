@@ -3,6 +3,7 @@ import { create } from "zustand"
 
 import { Asked, Question } from "./Question"
 import type { StateName } from "./State"
+import type { Action } from "./actions"
 import { until } from "./stores"
 
 /** A question that waits for the user's answer. */
@@ -103,11 +104,11 @@ export function showMessage({ title, text, state }: News): Promise<void> {
 
 /** Runs what the user has chosen from a menu or with a key. Tells the user if it fails, as no form is there to show the
  *  reason. */
-export async function perform(act: () => unknown) {
+export async function perform({ label, act }: Pick<Action, "label" | "act">) {
   try {
     await act()
   } catch (reason) {
-    await showMessage({ title: "The action failed", text: String(reason) })
+    await showMessage({ title: `“${label.replace("…", "")}” failed`, text: String(reason) })
   }
 }
 

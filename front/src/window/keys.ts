@@ -1,4 +1,4 @@
-import { actionsAt, strokeOf } from "../ui/actions"
+import { type Action, actionsAt, strokeOf } from "../ui/actions"
 import { openMenu } from "../ui/Menu"
 import { perform, useQuestions } from "../ui/questions"
 import { conflictsOf, panesWithConflicts, showConflict } from "../sessions/files/openTransfers"
@@ -64,29 +64,36 @@ async function answer() {
 }
 
 /** Shortcuts that work everywhere, including in terminals. None of them is used by shells. */
-const everywhere: Record<string, () => unknown> = {
-  "Ctrl+Tab": () => step(1),
-  "Ctrl+Shift+Tab": () => step(-1),
-  "Ctrl+PageDown": () => step(1),
-  "Ctrl+PageUp": () => step(-1),
-  "Ctrl+Shift+ArrowLeft": () => goTo(-1, 0),
-  "Ctrl+Shift+ArrowRight": () => goTo(1, 0),
-  "Ctrl+Shift+ArrowUp": () => goTo(0, -1),
-  "Ctrl+Shift+ArrowDown": () => goTo(0, 1),
-  "Ctrl+Shift+T": newTab,
-  "Ctrl+Shift+L": lockVault,
-  "Ctrl+Shift+A": answer,
-  "Ctrl++": () => changeTextSize(1),
-  "Ctrl+=": () => changeTextSize(1), // the same key without Shift, on many keyboards
-  "Ctrl+-": () => changeTextSize(-1),
-  "Ctrl+0": () => changeTextSize(0),
-}
-for (const [page, keys] of Object.entries(pageKeys)) everywhere[keys] = () => goHome(page as PageName)
-for (let digit = 1; digit <= 9; ++digit)
-  everywhere[`Alt+${digit}`] = () => {
-    const tab = windowNow().tabIds[digit - 1]
-    if (tab) show(tab)
-  }
+const everywhere: Action[] = [
+  { label: "Next tab", keys: "Ctrl+Tab", act: () => step(1) },
+  { label: "Previous tab", keys: "Ctrl+Shift+Tab", act: () => step(-1) },
+  { label: "Next tab", keys: "Ctrl+PageDown", act: () => step(1) },
+  { label: "Previous tab", keys: "Ctrl+PageUp", act: () => step(-1) },
+  { label: "Pane on the left", keys: "Ctrl+Shift+ArrowLeft", act: () => goTo(-1, 0) },
+  { label: "Pane on the right", keys: "Ctrl+Shift+ArrowRight", act: () => goTo(1, 0) },
+  { label: "Pane above", keys: "Ctrl+Shift+ArrowUp", act: () => goTo(0, -1) },
+  { label: "Pane below", keys: "Ctrl+Shift+ArrowDown", act: () => goTo(0, 1) },
+  { label: "New tab", keys: "Ctrl+Shift+T", act: newTab },
+  { label: "Lock vault", keys: "Ctrl+Shift+L", act: lockVault },
+  { label: "Answer question", keys: "Ctrl+Shift+A", act: answer },
+  { label: "Larger text", keys: "Ctrl++", act: () => changeTextSize(1) },
+  { label: "Larger text", keys: "Ctrl+=", act: () => changeTextSize(1) }, // the same key without Shift, on many keyboards
+  { label: "Smaller text", keys: "Ctrl+-", act: () => changeTextSize(-1) },
+  { label: "Default text size", keys: "Ctrl+0", act: () => changeTextSize(0) },
+  ...Object.entries(pageKeys).map(([page, keys]) => ({
+    label: "Open home",
+    keys,
+    act: () => goHome(page as PageName),
+  })),
+  ...[1, 2, 3, 4, 5, 6, 7, 8, 9].map((digit) => ({
+    label: `Tab ${digit}`,
+    keys: `Alt+${digit}`,
+    act: () => {
+      const tab = windowNow().tabIds[digit - 1]
+      return tab && show(tab)
+    },
+  })),
+]
 
 const inField = (event: KeyboardEvent) =>
   (event.target as Element).matches(":is(input, textarea, [contenteditable]):not(.xterm-helper-textarea)")
@@ -109,7 +116,7 @@ function actOnKeys(event: KeyboardEvent, place = event.target as Element): boole
   if (!action) return false
   event.preventDefault()
   event.stopPropagation()
-  perform(action.act)
+  perform(action)
   return true
 }
 
@@ -126,11 +133,11 @@ export function followKeys() {
   const before = (event: KeyboardEvent) => {
     if (!event.ctrlKey && !event.altKey) return
     const stroke = strokeOf(event)
-    const act = everywhere[stroke]
-    if (!act || (stroke.includes("Arrow") && inField(event))) return void actOnKeys(event)
+    const action = everywhere.find(({ keys }) => keys === stroke)
+    if (!action || (stroke.includes("Arrow") && inField(event))) return void actOnKeys(event)
     event.preventDefault()
     event.stopPropagation()
-    perform(act)
+    perform(action)
   }
   // Other keys are handled only if the focused element ignores them.
   const after = (event: KeyboardEvent) => {
