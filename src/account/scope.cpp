@@ -26,6 +26,12 @@ Task<Result<HeldDatabase>> Scope::hold(cache::Cache& cache) {
   co_return HeldDatabase(CO_TRY(co_await hold()), cache);
 }
 
+Task<Result<void>> Scope::require_user(std::string user_id) {
+  auto held = CO_TRY(co_await hold());
+  CO_TRY(held->require_user(user_id));
+  co_return Result<void>();
+}
+
 const std::string* Scope::user_id() const {
   return open_ && keys_.session() ? &keys_.session()->user_id : nullptr;
 }

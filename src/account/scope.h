@@ -58,6 +58,8 @@ class Scope final : public bridge::States, public std::enable_shared_from_this<S
   Task<Result<Held>> hold();
   /// For commands that use the database: opens it first.
   Task<Result<HeldDatabase>> hold(cache::Cache& cache);
+  /// Waits like hold(), and fails unless this user is signed in. The account may change afterwards.
+  Task<Result<void>> require_user(std::string user_id);
 
   /// Null when no account is signed in, and after the scope was closed.
   const std::string* user_id() const;

@@ -92,7 +92,7 @@ class LogFile final : public spdlog::sinks::base_sink<std::mutex> {
 
 Log::Level log_level(const char* setting) {
   std::string word(setting ? setting : "");
-  std::ranges::transform(word, word.begin(), [](char c) { return c >= 'A' && c <= 'Z' ? char(c + 32) : c; });
+  std::ranges::transform(word, word.begin(), ascii_lower);
   if (word == "error") return Log::Level::error;
   if (word == "warn") return Log::Level::warn;
   if (word == "debug") return Log::Level::debug;

@@ -54,8 +54,12 @@ std::string_view trimmed(std::string_view text) {
 }
 
 std::string lower_case(std::string_view text) {
-  UErrorCode status = U_ZERO_ERROR;
   std::string result;
+  if (std::ranges::all_of(text, [](char c) { return uint8_t(c) < 0x80; })) {  // much faster
+    std::ranges::transform(text, std::back_inserter(result), ascii_lower);
+    return result;
+  }
+  UErrorCode status = U_ZERO_ERROR;
   icu::StringByteSink<std::string> sink(&result);
   icu::CaseMap::utf8ToLower("", 0, text, sink, nullptr, status);
   return U_SUCCESS(status) ? result : std::string(text);

@@ -20,6 +20,9 @@ bool is_url_safe(std::string_view text);
 /// The text without white space (as Unicode defines it) at both ends.
 std::string_view trimmed(std::string_view text);
 
+/// The letter in lower case if it is one of A-Z, and any other byte as it is.
+constexpr char ascii_lower(char c) { return c >= 'A' && c <= 'Z' ? static_cast<char>(c - 'A' + 'a') : c; }
+
 /// The text in lower case, for letters of any script and independent of the user's language.
 std::string lower_case(std::string_view text);
 

@@ -42,7 +42,6 @@ constexpr std::string_view statement_kinds[] = {"SELECT ", "INSERT ", "UPDATE ",
 constexpr std::string_view table_keywords[] = {"FROM ", "INTO ", "UPDATE ", "JOIN "};
 
 char to_upper(char c) { return c >= 'a' && c <= 'z' ? static_cast<char>(c - 'a' + 'A') : c; }
-char to_lower(char c) { return c >= 'A' && c <= 'Z' ? static_cast<char>(c - 'A' + 'a') : c; }
 
 /// Returns the text in upper case, with blanks in place of 'literals', whose words have no meaning here.
 std::string masked(std::string_view sql) {
@@ -71,7 +70,7 @@ CacheResult<std::string> table_name(std::string_view rest) {
     return refuse(Kind::InvalidState, "Malformed SQL: unclosed quoted identifier");
   }
   std::string name(rest.begin(), std::ranges::find_if_not(rest, is_in_name));
-  std::ranges::transform(name, name.begin(), to_lower);
+  std::ranges::transform(name, name.begin(), ascii_lower);
   return name;
 }
 

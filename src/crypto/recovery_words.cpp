@@ -17,9 +17,8 @@ std::unexpected<CryptoError> invalid(std::string_view reason) {
 }
 
 std::optional<uint32_t> place_of(std::string_view word) {
-  auto lower = [](char c) { return c >= 'A' && c <= 'Z' ? static_cast<char>(c - 'A' + 'a') : c; };
-  auto comes_before = [&](std::string_view a, std::string_view b) {
-    return std::ranges::lexicographical_compare(a, b, {}, lower, lower);
+  auto comes_before = [](std::string_view a, std::string_view b) {
+    return std::ranges::lexicographical_compare(a, b, {}, ascii_lower, ascii_lower);
   };
   auto found = std::ranges::lower_bound(word_list, word, comes_before);
   if (found == word_list.end() || comes_before(word, *found)) return {};

@@ -31,8 +31,7 @@ Result<void, Tampered> verify_row_mac(const Key32& key, std::string_view label, 
 
 std::string email_lookup_hash(const Key32& key, std::string_view email) {
   std::string address(trimmed(email));
-  for (char& c : address)
-    if (c >= 'A' && c <= 'Z') c += 'a' - 'A';
+  std::ranges::transform(address, address.begin(), ascii_lower);
   return to_base64(hmac_sha256(key, {as_bytes(label::email_lookup), as_bytes(address)}));
 }
 

@@ -108,6 +108,29 @@ Result<json::value> parse(std::string_view text, json::storage_ptr storage, bool
   return parser.handler().release();
 }
 
+void write_indented(const json::value& value, size_t depth, std::string& text) {
+  auto line = [&](size_t depth) { text.append("\n").append(2 * depth, ' '); };
+  auto list = [&](auto& items, std::string_view brackets, auto write) {
+    text += brackets[0];
+    for (bool first = true; auto& item : items) {
+      if (!std::exchange(first, false)) text += ',';
+      line(depth + 1);
+      write(item);
+    }
+    if (!items.empty()) line(depth);
+    text += brackets[1];
+  };
+  if (auto* object = value.if_object())
+    list(*object, "{}", [&](auto& member) {
+      text += json::serialize(json::string(member.key())) + ": ";
+      write_indented(member.value(), depth + 1, text);
+    });
+  else if (auto* array = value.if_array())
+    list(*array, "[]", [&](auto& item) { write_indented(item, depth + 1, text); });
+  else
+    text += json::serialize(value);
+}
+
 }  // namespace
 
 json::storage_ptr wiped_storage() {
@@ -135,6 +158,12 @@ SecureString to_secret_text(const json::value& value) {
   text.reserve(size);
   for (writer.reset(&value); !writer.done();) text += next();
   return SecureString(std::move(text));
+}
+
+std::string indented(const json::value& value) {
+  std::string text;
+  write_indented(value, 0, text);
+  return text;
 }
 
 std::string_view kind_name(const json::value& value) {

@@ -25,6 +25,9 @@ Result<json::value> parse_strict(std::string_view text, json::storage_ptr storag
 /// Returns a value with secrets as compact JSON text. No copy of it stays in memory.
 SecureString to_secret_text(const json::value& value);
 
+/// Formats JSON for people and agents: one member or item per line, two spaces per level.
+std::string indented(const json::value& value);
+
 /// Returns the kind of a value for messages that must not show the value itself, such as "a string".
 std::string_view kind_name(const json::value& value);
 

@@ -21,8 +21,7 @@ constexpr size_t largest_manifest = 4 << 20;
 
 std::string digest_text(std::string_view text) {
   std::string digest(trimmed(text));
-  for (char& c : digest)
-    if (c >= 'A' && c <= 'Z') c += 'a' - 'A';
+  std::ranges::transform(digest, digest.begin(), ascii_lower);
   return digest;
 }
 

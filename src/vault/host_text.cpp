@@ -8,8 +8,7 @@ namespace vostel::vault {
 
 std::string normalized(std::string_view name) {
   std::string text(trimmed(name));
-  for (char& c : text)
-    if (c >= 'A' && c <= 'Z') c = static_cast<char>(c - 'A' + 'a');
+  std::ranges::transform(text, text.begin(), ascii_lower);
   return text;
 }
 

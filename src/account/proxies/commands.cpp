@@ -5,6 +5,7 @@
 #include "account/proxies/web_sockets.h"
 #include "account/store/keychain.h"
 #include "base/log.h"
+#include "base/text.h"
 #include "rt/threads.h"
 #include "settings/commands.h"
 
@@ -60,8 +61,7 @@ ProxyResponse as_seen_by_pages(const wire::web::HttpResponse& response) {
   Headers headers;
   for (auto& field : response.headers) {
     std::string name(field.name_string());
-    for (char& c : name)
-      if (c >= 'A' && c <= 'Z') c += 'a' - 'A';
+    std::ranges::transform(name, name.begin(), ascii_lower);
     auto& value = headers[name];
     value += (value.empty() ? "" : ", ") + std::string(field.value());
   }

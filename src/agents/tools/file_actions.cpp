@@ -29,36 +29,7 @@ json::object described(const wire::sftp::Entry& entry) {
   return told;
 }
 
-void write_pretty(const json::value& value, size_t depth, std::string& text) {
-  auto line = [&](size_t depth) { text.append("\n").append(2 * depth, ' '); };
-  auto list = [&](auto& items, std::string_view brackets, auto write) {
-    text += brackets[0];
-    for (bool first = true; auto& item : items) {
-      if (!std::exchange(first, false)) text += ',';
-      line(depth + 1);
-      write(item);
-    }
-    if (!items.empty()) line(depth);
-    text += brackets[1];
-  };
-  if (auto* object = value.if_object())
-    list(*object, "{}", [&](auto& member) {
-      text += json::serialize(json::string(member.key())) + ": ";
-      write_pretty(member.value(), depth + 1, text);
-    });
-  else if (auto* array = value.if_array())
-    list(*array, "[]", [&](auto& item) { write_pretty(item, depth + 1, text); });
-  else
-    text += json::serialize(value);
-}
-
 }  // namespace
-
-std::string pretty(const json::value& value) {
-  std::string text;
-  write_pretty(value, 0, text);
-  return text;
-}
 
 ActionResult FileActions::failed(std::string_view verb, const std::string& path,
                                  const wire::sftp::Failure& failure) const {
@@ -81,7 +52,8 @@ Task<ActionResult> FileActions::list(std::string path) const {
   std::ranges::sort(*entries, {}, &wire::sftp::Entry::name);
   json::array told;
   for (auto& entry : *entries) told.push_back(described(entry));
-  co_return ActionResult{{pretty({{"entries", std::move(told)}, {"path", path}, {"truncated", truncated}})}};
+  co_return ActionResult{
+      {record::indented({{"entries", std::move(told)}, {"path", path}, {"truncated", truncated}})}};
 }
 
 Task<Result<void>> FileActions::require_file(const std::string& path) {
@@ -120,7 +92,7 @@ Task<ActionResult> FileActions::read(std::string path, uint64_t offset, uint64_t
                     {"bytes", bytes.size()}};
   if (attributes && attributes->size) told["fileSize"] = *attributes->size;
   told["truncated"] = truncated;
-  co_return ActionResult{{pretty(told)}};
+  co_return ActionResult{{record::indented(told)}};
 }
 
 Task<ActionResult> FileActions::write(Write write) const {

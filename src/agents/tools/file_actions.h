@@ -36,7 +36,4 @@ struct FileActions {
                       const wire::sftp::Failure& failure) const;
 };
 
-/// Formats JSON for agents: one member per line, two spaces per level.
-std::string pretty(const json::value& value);
-
 }  // namespace vostel::agents

@@ -120,7 +120,8 @@ Task<ActionResult> begin_terminal(Toolbox& box, const Errand& errand) {
   bool is_blank = session->history().chunks().empty();
   auto seen = co_await look(*added, is_blank ? first_look : 0ms, true);
   json::value screen = seen ? json::value(json::string(*seen->screen)) : json::value(nullptr);
-  co_return ActionResult{{pretty({{"screen", std::move(screen)}, {"terminal_id", *errand.terminal_id}})}};
+  co_return ActionResult{
+      {record::indented({{"screen", std::move(screen)}, {"terminal_id", *errand.terminal_id}})}};
 }
 
 }  // namespace
@@ -185,7 +186,7 @@ Task<ToolResult> terminal_read(Toolbox& box, Agent agent, TerminalReadArgs args)
   ReadResult result{
       std::move(read->output), read->dropped, std::move(read->screen), read->cursor.row, read->cursor.column,
       read->alternate_screen,  read->ended};
-  co_return ToolResult{pretty(record::to_json(result))};
+  co_return ToolResult{record::indented(record::to_json(result))};
 }
 
 Task<ToolResult> close_terminal(Toolbox& box, Agent agent, TerminalArgs args) {

@@ -32,8 +32,7 @@ const std::map<std::string, Run, std::less<>> tools{
 
 /// Compares names, ignoring the case of A to Z only.
 bool same_name(std::string_view a, std::string_view b) {
-  auto lower = [](char c) { return c >= 'A' && c <= 'Z' ? static_cast<char>(c - 'A' + 'a') : c; };
-  return std::ranges::equal(a, b, {}, lower, lower);
+  return std::ranges::equal(a, b, {}, ascii_lower, ascii_lower);
 }
 
 std::string_view word(CommandLevel level) {
@@ -97,7 +96,7 @@ Task<ToolResult> list_servers(Toolbox& box, Agent agent) {
     co_return ToolResult{
         "No servers are shared with AI agents. The user shares them in vostel's host list: right-click a "
         "host or folder › AI agent."};
-  co_return ToolResult{pretty({{"servers", std::move(servers)}})};
+  co_return ToolResult{record::indented({{"servers", std::move(servers)}})};
 }
 
 Task<ToolResult> await_request(Toolbox& box, Agent agent, AwaitArgs args) {

@@ -102,8 +102,7 @@ std::map<std::string_view, std::string> read_members(std::string_view text) {
 
 /// Returns the appliance that has this kernel. `base` is the system that os-release names.
 std::optional<OsInfo> find_appliance(std::string release, const OsInfo& base) {
-  for (char& c : release)
-    if (c >= 'A' && c <= 'Z') c += 'a' - 'A';
+  std::ranges::transform(release, release.begin(), ascii_lower);
   auto found = std::ranges::find_if(appliances, [&](auto& appliance) { return appliance.matches(release); });
   if (found == appliances.end()) return {};
   auto& below = base.prettyName ? base.prettyName : base.name;

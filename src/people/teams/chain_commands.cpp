@@ -30,17 +30,10 @@ struct SignOwnChainRevokeInput {
 };
 BOOST_DESCRIBE_STRUCT(SignOwnChainRevokeInput, (), (teamId, keyChain, expectedUserId))
 
-/// Fails unless the page's account is the one that is signed in.
-Task<Result<void>> require_user(account::Scope& scope, std::string user_id) {
-  auto held = CO_TRY(co_await scope.hold());
-  CO_TRY(held->require_user(user_id));
-  co_return Result<void>();
-}
-
 Task<Result<ChainVerification>> tm_pin_team_chain(account::Scope& scope, TeamKeyManagerState& teams,
                                                   TeamChains& chains, std::string teamId, KeyChain keyChain,
                                                   std::string expectedUserId) {
-  CO_TRY(co_await require_user(scope, expectedUserId));
+  CO_TRY(co_await scope.require_user(expectedUserId));
   auto chain = CO_TRY(co_await chains.verify(expectedUserId, teamId, std::move(keyChain)));
   CO_TRY(scope.require_open());
   CO_TRY(teams.check_loaded_key_chain(chain));
@@ -51,13 +44,13 @@ Task<Result<ChainVerification>> tm_pin_team_chain(account::Scope& scope, TeamKey
 
 Task<Result<void>> tm_forget_team_chain_pin(account::Scope& scope, TeamChains& chains, std::string teamId,
                                             std::string expectedUserId) {
-  CO_TRY(co_await require_user(scope, expectedUserId));
+  CO_TRY(co_await scope.require_user(expectedUserId));
   co_return co_await chains.forget(std::move(expectedUserId), std::move(teamId));
 }
 
 Task<Result<void>> tm_approve_directory_fill(account::Scope& scope, cache::Cache& cache, std::string teamId,
                                              std::string expectedUserId) {
-  CO_TRY(co_await require_user(scope, expectedUserId));
+  CO_TRY(co_await scope.require_user(expectedUserId));
   co_return co_await cache.use([user = std::move(expectedUserId),
                                 team = std::move(teamId)](cache::Database& db) {
     return cache::put_cache_metadata(db, fmt::format("team_directory_fill_approved:{}:{}", user, team), "1");
@@ -82,7 +75,7 @@ Task<Result<void>> confirm_grantee(PersonCheck& people, SignTeamAdminLinkInput& 
 Task<Result<TeamKeyLink>> tm_sign_team_admin_link(account::Scope& scope, TeamKeyManagerState& teams,
                                                   TeamChains& chains, PersonCheck& people,
                                                   SignTeamAdminLinkInput input) {
-  CO_TRY(co_await require_user(scope, input.expectedUserId));
+  CO_TRY(co_await scope.require_user(input.expectedUserId));
   auto chain = CO_TRY(co_await chains.verify(input.expectedUserId, input.teamId, std::move(input.keyChain)));
   if (auto* grant = std::get_if<Grant>(&input.change)) {
     auto* listed = chain.member(grant->userId);

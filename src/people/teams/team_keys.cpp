@@ -1,6 +1,7 @@
 #include "people/teams/team_keys.h"
 
 #include "base/log.h"
+#include "base/text.h"
 #include "people/teams/own_key.h"
 
 namespace vostel::people {
@@ -43,8 +44,7 @@ std::unexpected<Error> not_loaded(std::string_view team_id) {
 
 Result<Role> read_role(std::string_view name) {
   std::string lower(name);
-  for (char& c : lower)
-    if (c >= 'A' && c <= 'Z') c += 'a' - 'A';
+  std::ranges::transform(lower, lower.begin(), ascii_lower);
   Role role;
   if (!boost::describe::enum_from_string(lower.c_str(), role))
     return fail(fmt::format("Invalid role: {}", name));

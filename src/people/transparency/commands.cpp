@@ -39,16 +39,10 @@ auto use_for(Scope& scope, Cache& cache, std::string user_id, Group group)
   co_return co_await held.use(std::move(group));
 }
 
-Task<Result<void>> require_user(Scope& scope, std::string user_id) {
-  auto held = CO_TRY(co_await scope.hold());
-  CO_TRY(held->require_user(user_id));
-  co_return Result<void>();
-}
-
 // The log
 
 Task<Result<bool>> km_kt_log_pinned(Scope& scope, KeyTransparency& transparency, std::string userId) {
-  CO_TRY(co_await require_user(scope, userId));
+  CO_TRY(co_await scope.require_user(userId));
   co_return CO_TRY(co_await transparency.log_of(userId)).has_value();
 }
 
@@ -137,7 +131,7 @@ Task<Result<SelfAuditOutcome>> km_kt_self_audit(Scope& scope, Cache& cache, KeyT
                                                 std::string userId, std::string encryptedX25519PrivateKey,
                                                 std::string x25519PrivateKeyNonce,
                                                 std::optional<json::value> answer) {
-  CO_TRY(co_await require_user(scope, userId));
+  CO_TRY(co_await scope.require_user(userId));
   auto context = CO_TRY(co_await transparency.context_of(userId));
   if (!context) co_return NotChecked{};
 
@@ -219,7 +213,7 @@ Task<Result<std::vector<PromiseOutcome>>> km_kt_promise_audit(Scope& scope, Cach
                                                               std::string userId, std::string person,
                                                               std::optional<json::value> answer) {
   auto history = read_answer(answer, "promise for " + person);
-  CO_TRY(co_await require_user(scope, userId));
+  CO_TRY(co_await scope.require_user(userId));
   auto context = CO_TRY(co_await transparency.context_of(userId));
   if (!context) co_return std::vector<PromiseOutcome>{NotChecked{}};
   co_return co_await use_for(scope, cache, userId, [=, context = std::move(*context)](Database& db) {

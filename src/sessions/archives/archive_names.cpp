@@ -14,8 +14,7 @@ constexpr ArchiveKind kinds[] = {
 
 bool has_ending(std::string_view name, std::string_view ending) {
   if (name.size() <= ending.size() || name[name.size() - ending.size() - 1] != '.') return false;
-  auto same = [](char a, char b) { return (a >= 'A' && a <= 'Z' ? a - 'A' + 'a' : a) == b; };
-  return std::ranges::equal(name.substr(name.size() - ending.size()), ending, same);
+  return std::ranges::equal(name.substr(name.size() - ending.size()), ending, {}, ascii_lower);
 }
 
 }  // namespace

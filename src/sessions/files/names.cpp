@@ -1,8 +1,5 @@
 #include "sessions/files/names.h"
 
-#include <unicode/bytestream.h>
-#include <unicode/casemap.h>
-
 #include <algorithm>
 #include <ranges>
 
@@ -45,21 +42,6 @@ std::string numbered_name(std::string_view name, std::string_view number) {
   auto stem = name.substr(0, name.size() - ending.size());
   std::string rest = " (" + std::string(number) + ")" + std::string(ending);
   return std::string(cut_name(stem, longest_name - std::min(rest.size(), longest_name))) + rest;
-}
-
-std::string lowered(std::string_view name) {
-  std::string result(name);
-  bool is_ascii = std::ranges::all_of(name, [](char c) { return uint8_t(c) < 0x80; });
-  if (is_ascii) {
-    for (char& c : result)
-      if (c >= 'A' && c <= 'Z') c += 'a' - 'A';
-    return result;
-  }
-  result.clear();
-  UErrorCode status = U_ZERO_ERROR;
-  icu::StringByteSink<std::string> sink(&result);
-  icu::CaseMap::utf8ToLower("", 0, name, sink, nullptr, status);
-  return U_SUCCESS(status) ? result : std::string(name);
 }
 
 }  // namespace vostel::sessions

@@ -5,6 +5,8 @@
 #include <string>
 #include <vector>
 
+#include "base/text.h"
+
 namespace vostel::sessions {
 
 /// Returns the position at which the last name in a path begins.
@@ -30,10 +32,8 @@ inline constexpr size_t longest_name = 255;  ///< the limit of nearly every file
 /// Returns "report (2).pdf" for "report.pdf": puts the number before the extension.
 std::string numbered_name(std::string_view name, std::string_view number);
 
-/// Returns the name in lowercase. Lists are sorted by that, and equal names by their original form.
-std::string lowered(std::string_view name);
-
-/// Sorts items by the name that `name_in(item)` returns, in the order that lowered() describes.
+/// Sorts items by the name that `name_in(item)` returns: by its lower case, and equal ones by their original
+/// form.
 template <class T, class NameIn>
 void sort_by_name(std::span<T> items, NameIn name_in) {
   struct Key {
@@ -43,7 +43,7 @@ void sort_by_name(std::span<T> items, NameIn name_in) {
   std::vector<Key> keys;
   keys.reserve(items.size());
   for (auto& item : items) {
-    auto key = lowered(name_in(item));
+    auto key = lower_case(name_in(item));
     keys.push_back({std::move(key), std::move(item)});
   }
   std::ranges::sort(keys, [&](const Key& a, const Key& b) {

@@ -15,6 +15,7 @@
 #include <cstring>
 
 #include "base/log.h"
+#include "base/text.h"
 
 namespace vostel::sessions {
 namespace {
@@ -41,13 +42,12 @@ bool may_stand_in_name(UChar32 character) {
 
 /// Whether some systems reserve this name for a device. Logs may be copied there.
 bool is_device_name(std::string_view name) {
-  std::string upper(name);
-  for (char& letter : upper)
-    if (letter >= 'a' && letter <= 'z') letter -= 'a' - 'A';
-  for (std::string_view device : {"CON", "PRN", "AUX", "NUL"})
-    if (upper == device) return true;
-  if (!upper.starts_with("COM") && !upper.starts_with("LPT")) return false;
-  std::string_view number = std::string_view(upper).substr(3);
+  std::string lower(name);
+  std::ranges::transform(lower, lower.begin(), ascii_lower);
+  for (std::string_view device : {"con", "prn", "aux", "nul"})
+    if (lower == device) return true;
+  if (!lower.starts_with("com") && !lower.starts_with("lpt")) return false;
+  std::string_view number = std::string_view(lower).substr(3);
   return (number.size() == 1 && number[0] >= '0' && number[0] <= '9') || number == "¹" || number == "²" ||
          number == "³";
 }

@@ -39,7 +39,7 @@ Result<BackupConfig> AccountFile::change(const std::function<void(BackupConfig&)
   if (damaged) TRY(set_aside(path_));
   config.version = 1;
   change(config);
-  TRY(write_whole(path_, indented(record::to_json(config))));
+  TRY(write_whole(path_, record::indented(record::to_json(config))));
   return config;
 }
 

@@ -175,8 +175,7 @@ Task<Result<AutoBackupStatus>> vault_backup_auto_enable(account::KeyManagerState
 
 /// Requires only the account, not an open vault.
 Task<Result<AccountFile>> file_for(account::Scope& scope, const Backups& backups, std::string user_id) {
-  auto held = CO_TRY(co_await scope.hold());
-  CO_TRY(held->require_user(user_id));
+  CO_TRY(co_await scope.require_user(user_id));
   co_return backups.file_of(std::move(user_id));
 }
 

@@ -110,7 +110,7 @@ Result<std::string> finish(BackupFile file, ByteView document, const Key32& key)
   auto nonce = random_array<12>();
   file.cipher = {std::string(cipher_name), to_base64(nonce)};
   file.data = to_base64(crypto::seal(document, key, binding_of_document(file), nonce));
-  auto text = indented(record::to_json(file));
+  auto text = record::indented(record::to_json(file));
   if (text.size() > max_file_size)
     return fail(fmt::format("This vault is too large to back up. The limit is {} MiB", max_file_size >> 20));
   return text;
@@ -154,29 +154,7 @@ Result<Key32> open_recipient_key(const BackupFile& file, const Key32& password_k
                               header.publicKey);
 }
 
-void write_indented(std::string& text, const json::value& value, size_t depth) {
-  auto* object = value.if_object();
-  if (!object) {
-    text += json::serialize(value);
-    return;
-  }
-  text += '{';
-  for (std::string_view separator = "\n"; auto& [key, member] : *object) {
-    text += separator;
-    text.append(2 * depth + 2, ' ') += json::serialize(json::string_view(key)) + ": ";
-    write_indented(text, member, depth + 1);
-    separator = ",\n";
-  }
-  (text += '\n').append(2 * depth, ' ') += '}';
-}
-
 }  // namespace
-
-std::string indented(const json::value& value) {
-  std::string text;
-  write_indented(text, value, 0);
-  return text;
-}
 
 Result<void> check_new_backup_password(std::string_view password) {
   constexpr size_t shortest = 8;

@@ -58,7 +58,4 @@ Result<SecretBytes> open_backup_file(ByteView file, std::string_view password);
 Result<std::string> seal_backup_for_recipient(ByteView document, const Recipient& recipient,
                                               const crypto::Key32& authentication_key);
 
-/// Formats a record as in our files: one member per line, two spaces per level.
-std::string indented(const json::value& value);
-
 }  // namespace vostel::vault::backup

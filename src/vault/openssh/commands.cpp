@@ -46,17 +46,11 @@ std::optional<SecureString> copy_of(const std::optional<SecureString>& secret) {
   return secret->clone();
 }
 
-Task<Result<void>> require_user(account::Scope& scope, std::string_view user_id) {
-  auto held = CO_TRY(co_await scope.hold());
-  CO_TRY(held->require_user(user_id));
-  co_return Result<void>();
-}
-
 /// Creates a vault entry from a key file. The page stores it.
 Task<Result<SealedKeyEntry>> ssh_config_seal_key(account::Scope& scope,
                                                  const people::TeamKeyManagerState& teams,
                                                  SealKeyInput input) {
-  CO_TRY(co_await require_user(scope, input.expectedUserId));
+  CO_TRY(co_await scope.require_user(input.expectedUserId));
   auto read = [path = input.path, passphrase = copy_of(input.passphrase)] {
     return read_identity_file(path, passphrase);
   };
@@ -77,7 +71,7 @@ Task<Result<SealedKeyEntry>> ssh_config_seal_key(account::Scope& scope,
 
 Task<Result<ConfigExport>> ssh_config_export(account::Scope& scope, const HostManagerState& hosts,
                                              const VaultManagerState& vault, SshConfigExportInput input) {
-  CO_TRY(co_await require_user(scope, input.expectedUserId));
+  CO_TRY(co_await scope.require_user(input.expectedUserId));
   co_return export_ssh_config(hosts, vault, input.workspaceName, input.hosts);
 }
 

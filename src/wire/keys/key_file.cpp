@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <charconv>
 
+#include "base/text.h"
 #include "wire/keys/blob.h"
 #include "wire/keys/key_line.h"
 #include "wire/keys/openssh_format.h"
@@ -136,10 +137,7 @@ std::vector<std::pair<std::string_view, std::string_view>> ppk_header_lines(std:
 
 Result<KeyPair, KeyError> generate_keypair(std::string_view type, std::string comment,
                                            std::string_view passphrase) {
-  auto is = [&](std::string_view name) {
-    return std::ranges::equal(type, name,
-                              [](char a, char b) { return (a >= 'A' && a <= 'Z' ? a + 32 : a) == b; });
-  };
+  auto is = [&](std::string_view name) { return std::ranges::equal(type, name, {}, ascii_lower); };
   auto write = [&](const PrivateKey& key) { return KeyPair{key.to_openssh(passphrase), key.public_key()}; };
   if (is("ed25519")) return write(PrivateKey::generate_ed25519(std::move(comment)));
   if (is("rsa")) return write(PrivateKey::generate_rsa(4096, std::move(comment)));
