@@ -1,11 +1,12 @@
 /// <reference types="vitest/config" />
 import { type Plugin, type Rollup, build, defineConfig } from "vite"
 
-import { palettes } from "./src/ui/palettes"
+import { boxFont } from "./src/sessions/terminal/boxFont"
+import { themeRules } from "./src/ui/colours"
 
-/** The background until the page's own script and stylesheet are loaded. The page's security policy forbids inline
- *  ones. */
-const themeBoot: Record<string, () => string | Promise<string>> = {
+/** Files that are made when the pages are built. The first two give the page its colors before its own script and
+ *  stylesheet are loaded. The page's security policy forbids inline ones. */
+const made: Record<string, () => string | Uint8Array | Promise<string>> = {
   "theme-boot.js": async () => {
     const input = `${import.meta.dirname}/src/ui/themeBoot.ts`
     const built = await build({
@@ -16,24 +17,24 @@ const themeBoot: Record<string, () => string | Promise<string>> = {
     })
     return (built as Rollup.RollupOutput).output[0].code
   },
-  "theme-boot.css": () =>
-    Object.entries(palettes)
-      .map(([name, { background }]) => `html:where(.${name}){background:${background}}`)
-      .join("\n"),
+  "theme-boot.css": themeRules,
+  "box-font.ttf": boxFont,
 }
 
-const bootTheme: Plugin = {
-  name: "theme before the first paint",
+const types: Record<string, string> = { js: "text/javascript", css: "text/css", ttf: "font/ttf" }
+
+const madeFiles: Plugin = {
+  name: "files made by the build",
   configureServer({ middlewares }) {
-    for (const [name, content] of Object.entries(themeBoot))
+    for (const [name, make] of Object.entries(made))
       middlewares.use(`/${name}`, async (_, response) => {
-        response.setHeader("Content-Type", name.endsWith("js") ? "text/javascript" : "text/css")
-        response.end(await content())
+        response.setHeader("Content-Type", types[name.split(".")[1]!]!)
+        response.end(await make())
       })
   },
   async generateBundle() {
-    for (const [fileName, content] of Object.entries(themeBoot))
-      this.emitFile({ type: "asset", fileName, source: await content() })
+    for (const [fileName, make] of Object.entries(made))
+      this.emitFile({ type: "asset", fileName, source: await make() })
   },
 }
 
@@ -58,7 +59,7 @@ export default defineConfig({
     emptyOutDir: true,
   },
   plugins: [
-    bootTheme,
+    madeFiles,
     onlyAscii,
     {
       name: "stand-in back end",

@@ -5,7 +5,7 @@ import { createRoot } from "react-dom/client"
 import { App, loadPages } from "./App"
 import { call, on, thisWindow } from "./backend"
 import { watchKeyboard } from "./ui/keyboard"
-import { applyTheme, applyThemeOutside } from "./ui/theme"
+import { applyThemeOutside } from "./ui/theme"
 import "./ui/base.css"
 import { start, useVault } from "./start/store"
 
@@ -22,7 +22,6 @@ async function drawAnew(error: unknown) {
   location.reload()
 }
 
-applyTheme()
 watchKeyboard()
 createRoot(document.getElementById("root")!, { onUncaughtError: drawAnew }).render(<App />)
 

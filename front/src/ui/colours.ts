@@ -1,4 +1,6 @@
-import type { Palette } from "./palettes"
+import { type Palette, palettes } from "./palettes"
+
+// The colors of all themes are computed when the pages are built: see vite.config.ts.
 
 /** Linear red, green and blue, from 0 to 1. */
 type Light = readonly number[]
@@ -103,3 +105,15 @@ export function pageColours({ background, text, accent, ansi }: Palette): Record
     ...Object.fromEntries(written.map(([name, colour]) => [name, legible(colour, background)])),
   }
 }
+
+/** Returns the style rules for the classes that `colourPage` gives the root element. Those with the name of a theme come
+ *  after those for dark and light ones. */
+export const themeRules = () =>
+  Object.entries(palettes)
+    .map(([name, palette]) => {
+      const colours = Object.entries(pageColours(palette)).map(([name, colour]) => `--${name}:${colour}`)
+      const selector = name === "dark" ? "html" : `html.${name}`
+      return `${selector}{${colours.join(";")}}`
+    })
+    .concat("html{background:var(--background)}")
+    .join("\n")

@@ -24,9 +24,18 @@ export function currentTheme(): Theme {
 
 export const prefersDark = matchMedia("(prefers-color-scheme: dark)")
 
-export function currentPaletteName(): PaletteName {
+function currentPaletteName(): PaletteName {
   const theme = currentTheme()
   return theme === "system" ? (prefersDark.matches ? "dark" : "light") : theme
 }
 
 export const currentPalette = (): Palette => palettes[currentPaletteName()]
+
+/** Gives the page the colors of the current theme: see `themeRules`. */
+export function colourPage() {
+  const name = currentPaletteName()
+  const { scheme } = palettes[name]
+  const root = document.documentElement
+  root.className = name === scheme ? name : `${scheme} ${name}`
+  root.style.colorScheme = scheme
+}

@@ -1,6 +1,5 @@
 import { call } from "../backend"
-import { pageColours } from "./colours"
-import { currentPalette, currentTheme, prefersDark, storageKey } from "./currentTheme"
+import { colourPage, currentPalette, currentTheme, prefersDark, storageKey } from "./currentTheme"
 import type { Palette, Theme } from "./palettes"
 
 export { currentPalette, currentTheme } from "./currentTheme"
@@ -12,16 +11,6 @@ export function chooseTheme(theme: Theme) {
   changeTheme()
 }
 
-/** Applies the theme to the page, and to everything that listens for it. */
-export function applyTheme() {
-  const palette = currentPalette()
-  const { scheme } = palette
-  const { style } = document.documentElement
-  style.colorScheme = scheme
-  for (const [name, colour] of Object.entries(pageColours(palette))) style.setProperty(`--${name}`, colour)
-  for (const listener of listeners) listener(palette)
-}
-
 /** Applies the theme to open lists and file dialogs, which aren't part of the page. Meanwhile no call gets an answer, so
  *  a new page does this only once it's on the screen. */
 export function applyThemeOutside() {
@@ -30,7 +19,8 @@ export function applyThemeOutside() {
 }
 
 function changeTheme() {
-  applyTheme()
+  colourPage()
+  for (const listener of listeners) listener(currentPalette())
   applyThemeOutside()
 }
 

@@ -14,19 +14,13 @@ test.each([
 ])(
   "the page begins with the theme that %j stores",
   async (stored: Record<string, string> | null, classes) => {
-    const classList = new Set<string>()
-    const style = { colorScheme: "" }
+    const root = { className: "", style: { colorScheme: "" } }
     vi.stubGlobal("localStorage", { getItem: (key: string) => stored![key] ?? null })
     vi.stubGlobal("matchMedia", () => ({ matches: false }))
-    vi.stubGlobal("document", {
-      documentElement: {
-        classList: { add: (...names: string[]) => names.forEach((name) => classList.add(name)) },
-        style,
-      },
-    })
+    vi.stubGlobal("document", { documentElement: root })
     vi.resetModules()
     await import("./themeBoot")
-    expect([...classList].join(" ")).toBe(classes)
-    expect(style.colorScheme).toBe(classes.split(" ")[0])
+    expect(root.className).toBe(classes)
+    expect(root.style.colorScheme).toBe(classes.split(" ")[0])
   },
 )

@@ -1,6 +1,6 @@
 // A font for box-drawing and block characters (U+2500 to U+259F) that join between a terminal's rows at every text
 // size. Other fonts draw them for their own line height, which leaves gaps. Here lines extend beyond their cell, and
-// the row clips them.
+// the row clips them. The font is written when the pages are built: see vite.config.ts.
 
 type Point = [x: number, y: number]
 /** Clockwise. Shapes may overlap. */
@@ -207,16 +207,6 @@ function glyph(shapes: Shape[]): number[] {
     ...steps(ys),
   ])
 }
-
-/** Adds the font to the page under this name. */
-export const addBoxFont = (name: string) =>
-  Promise.all(
-    ["normal", "italic"].map((style) => {
-      const font = new FontFace(name, boxFont(), { style, weight: "100 900" }) // one font for all styles and weights
-      document.fonts.add(font)
-      return font.load()
-    }),
-  )
 
 /** Writes the shapes as a TrueType font. */
 export function boxFont(): Uint8Array<ArrayBuffer> {

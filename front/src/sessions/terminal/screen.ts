@@ -5,7 +5,6 @@ import "@xterm/xterm/css/xterm.css"
 import { type SessionEnd, call, on } from "../../backend"
 import type { Palette } from "../../ui/palettes"
 import { currentPalette, onThemeChange } from "../../ui/theme"
-import { addBoxFont } from "./boxFont"
 import { countCells } from "./cellWidths"
 import {
   contrastInverseText,
@@ -29,8 +28,14 @@ import { useTextSize } from "./textSize"
 import { coreOf } from "./xtermCore"
 
 const fontFamily = '"JetBrains Mono Variable", "Terminal Boxes", "DejaVu Sans Mono", monospace'
+/** One font for all styles and weights: see boxFont.ts. */
+const boxFonts = ["normal", "italic"].map((style) => {
+  const font = new FontFace("Terminal Boxes", "url(/box-font.ttf)", { style, weight: "100 900" })
+  document.fonts.add(font)
+  return font.load()
+})
 /** The library measures its cells when a terminal opens, so the fonts must be loaded by then. */
-const fontReady = Promise.all([addBoxFont("Terminal Boxes"), document.fonts.load(`13px ${fontFamily}`)])
+const fontReady = Promise.all([...boxFonts, document.fonts.load(`13px ${fontFamily}`)])
 
 /** The size of the parts in which output is drawn, in bytes. Between them the page can handle key presses, even while
  *  it draws a long history. Short lines take the longest. */
