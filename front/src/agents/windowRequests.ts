@@ -64,9 +64,16 @@ const connected = (pane: string) =>
     )
   })
 
+/** Whether the user is in an agent's tab, or has done something with it. */
+function isUsers(id: string, state = useWorkspace.getState()) {
+  const { tabIds, activeTabId } = windowIn(state)
+  return id === activeTabId || !tabIds.includes(id) || !!state.tabs[id]?.panes
+}
+
+/** Closes an agent's tab unless the user needs it. What they are typing there would go to the next tab. */
 async function closeTab(id: string) {
   const tab = tabNow(id)
-  if (!tab) return
+  if (!tab || isUsers(id)) return
   await call("session_close_tab", { tabId: id })
   await endSession(tab).catch(() => {}) // the session may never have started
 }
@@ -76,20 +83,19 @@ async function closeTab(id: string) {
 const unseen = new Set<string>()
 
 function sweep(state: SessionState) {
-  const { tabIds, activeTabId } = windowIn(state)
   for (const id of unseen) {
     const isOver = ["error", "disconnected"].includes(state.tabs[id]?.status ?? "")
-    const isTouched = id === activeTabId || !tabIds.includes(id) || state.tabs[id]?.panes
-    if (isOver || isTouched) unseen.delete(id)
-    if (isOver && !isTouched) closeTab(id)
+    if (isOver || isUsers(id, state)) unseen.delete(id)
+    if (isOver) closeTab(id)
   }
 }
 
 /** Opens a terminal for an agent, in an ordinary tab. The tab is closed again if the agent can't use it. */
 async function openTerminal(request: WindowRequest) {
   await find(request)
-  const id = await openBehind(request.hostId)
-  const stopNaming = connectsFor(id, request.agentName)
+  const { hostId, agentName } = request
+  const id = await openBehind(hostId)
+  let stopNaming = connectsFor(id, { agentName })
   try {
     const session = connected(id)
     connect(id)
@@ -98,9 +104,10 @@ async function openTerminal(request: WindowRequest) {
     if (!(await answer(request, { value: { sessionId } }))) await closeTab(id)
   } catch (reason) {
     await closeTab(id)
+    if (tabNow(id)) stopNaming = connectsFor(id, { agentName, isOver: true })
     throw reason
   } finally {
-    stopNaming()
+    until(useWorkspace, ({ tabs }) => !tabs[id] || tabs[id].status === "connected").then(stopNaming)
   }
 }
 

@@ -1,10 +1,11 @@
-import { type ReactNode, createContext, useCallback, useContext } from "react"
+import { type ReactNode, createContext, useCallback, useContext, useRef } from "react"
 
-import { useActions } from "./actions"
+import { type Actions, useActions } from "./actions"
 import { type Answers, Buttons } from "./Form"
+import { loseKeys } from "./heldKeys"
 import { enterQuestion, giveKeyboard, keepTabInside, ownsKeyboard, useKeyboardAfter } from "./keyboard"
 import { type StateName, State } from "./State"
-import { guard } from "./surprise"
+import { guard, surprise } from "./surprise"
 import { plain } from "./text"
 import { useAction } from "./useAction"
 import "./Question.css"
@@ -33,9 +34,29 @@ const later = { label: "Answer later", keys: "Escape", act: giveKeyboard }
 
 /** All questions to the user have this form. The main answer is the safe one, or the one that submits the fields. Each
  *  answer can have a key. */
-export function Question({ title, state, warns, cameByItself, children, ...answers }: QuestionProps) {
+export function Question({ title, state, warns, cameByItself, children, ...given }: QuestionProps) {
   const { question, takesFocus } = useContext(Asked)
   const { run, sends, error } = useAction()
+  // Whether the question closes now because the user has answered it.
+  const answered = useRef(false)
+  const noted = <Some extends Actions[number]>(action: Some) =>
+    action && {
+      ...action,
+      async act() {
+        answered.current = true
+        try {
+          await action.act()
+        } finally {
+          setTimeout(() => (answered.current = false), surprise)
+        }
+      },
+    }
+  const answers = {
+    main: noted(given.main),
+    others: given.others?.map(noted),
+    apart: noted(given.apart),
+    danger: noted(given.danger),
+  }
   const actions = useActions(() => {
     const { main, others = [], apart, danger } = answers
     // Returns to the user's work and leaves the question open.
@@ -50,7 +71,10 @@ export function Question({ title, state, warns, cameByItself, children, ...answe
       before.current = document.activeElement as HTMLElement | null
       enterQuestion(element)
     }
-    return () => stops.forEach((stop) => stop?.())
+    return () => {
+      stops.forEach((stop) => stop?.())
+      if (!answered.current && element.contains(document.activeElement)) loseKeys()
+    }
   }, [])
   return (
     <form

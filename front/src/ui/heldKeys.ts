@@ -34,6 +34,20 @@ function arrive() {
   }
 }
 
+/** In milliseconds. Nobody pauses for this long in the middle of a password. */
+const pause = 1000
+/** When the last key was discarded, or what it was meant for has closed. */
+let lost = -Infinity
+
+/** Discards keys until the user has paused. For what has the keyboard and closes by itself: the rest of a password must
+ *  not be typed into whatever gets the keyboard next. */
+export function loseKeys() {
+  if (!changes) lost = performance.now() // otherwise it closes because the user goes somewhere else
+}
+
+/** Returns for how many milliseconds keys are still discarded if the user presses none. */
+export const untilKeysArrive = () => lost + pause - performance.now()
+
 /** Recent mouse clicks, with the element that had the focus before each. The web view delivers keys one at a time, so a
  *  click can overtake a key that was pressed before it. That key still belongs to the old element. */
 let presses: { at: number; place: HTMLElement | null }[] = []
@@ -60,6 +74,12 @@ export function countKey(event: KeyboardEvent) {
 /** Must be the next listener after `countKey`. */
 export function holdKey(event: KeyboardEvent) {
   if (!event.isTrusted || (event.key === "Escape" && takesEscape())) return
+  if (event.timeStamp < lost + pause) {
+    lost = Math.max(lost, event.timeStamp)
+    event.preventDefault()
+    event.stopImmediatePropagation()
+    return
+  }
   const place = pressAfter(event)?.place
   if (place ? place === keyboardNow() : !changes) return
   event.preventDefault()

@@ -3,7 +3,7 @@
 
 import { type KeyboardEvent, useEffect, useRef } from "react"
 
-import { countKey, holdKey, notePress } from "./heldKeys"
+import { countKey, holdKey, notePress, untilKeysArrive } from "./heldKeys"
 
 /** Attributes for the element that gets the focus when nothing else has it. If several are visible, the last one gets
  *  it. */
@@ -44,6 +44,9 @@ export const enterPanel = () =>
 export function useKeyboardAfter() {
   const place = useRef(document.activeElement as HTMLElement | null)
   const giveBack = () => {
+    // Until then, an input method would type into the element, although it gets no keys.
+    const wait = untilKeysArrive()
+    if (wait > 0) return void setTimeout(giveBack, wait)
     const before = place.current
     if (!hasKeyboard() && before?.matches(fields) && before.checkVisibility())
       before.focus({ preventScroll: true })
@@ -56,7 +59,9 @@ export function useKeyboardAfter() {
 /** Keeps Tab inside an element, from the last control to the first one. */
 export function keepTabInside(event: KeyboardEvent<HTMLElement>) {
   if (event.key !== "Tab") return
-  const all = event.currentTarget.querySelectorAll<HTMLElement>("button, input, textarea, select, .rows")
+  const all = event.currentTarget.querySelectorAll<HTMLElement>(
+    "button, input, textarea, select, [tabindex='0']",
+  )
   const controls = [...all].filter(({ tabIndex }) => tabIndex >= 0)
   const at = controls.indexOf(event.target as HTMLElement) + (event.shiftKey ? -1 : 1)
   event.preventDefault()

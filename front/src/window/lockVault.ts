@@ -1,4 +1,5 @@
 import { thisWindow } from "../backend"
+import { holdKeys } from "../ui/heldKeys"
 import { ask } from "../ui/questions"
 import { countedAll } from "../ui/text"
 import { useForwards } from "../sessions/forwards/store"
@@ -23,5 +24,5 @@ export async function lockVault() {
     lossOfRecoveryKey(),
   ].filter((loss) => !!loss)
   if (!losses.length || (await ask({ title: "Lock vault?", text: losses.join(" "), yes: "Lock" })))
-    await lock()
+    await holdKeys(lock())
 }

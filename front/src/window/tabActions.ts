@@ -92,7 +92,7 @@ export async function closePane(id: string) {
   if (windowNow().tabIds.includes(id) && !tabNow(id)?.panes) return closeTab(id)
   const panes = tabsOf([id])
   if (!(await mayEnd(panes))) return
-  await call("session_close_pane", { tabId: id })
+  await holdKeys(call("session_close_pane", { tabId: id }).then(update))
   await end(panes)
 }
 

@@ -2,12 +2,18 @@ import { create } from "zustand"
 
 import { plain } from "../../ui/text"
 
-/** The names of the agents that panes connect for, by pane. */
-const useAgentOf = create<Record<string, string>>(() => ({}))
+interface Waiting {
+  agentName: string
+  /** Whether the agent was told that the terminal didn't open in time. */
+  isOver?: boolean
+}
+
+/** The agents that panes connect for, by pane. */
+const useAgentOf = create<Record<string, Waiting>>(() => ({}))
 
 /** Names an agent in all questions of a connecting pane, until the returned function is called. */
-export function connectsFor(pane: string, agentName: string) {
-  useAgentOf.setState({ [pane]: agentName })
+export function connectsFor(pane: string, agent: Waiting) {
+  useAgentOf.setState({ [pane]: agent })
   return () => useAgentOf.setState(({ [pane]: _over, ...others }) => others, true)
 }
 
@@ -17,7 +23,8 @@ export function ForAgent({ pane }: { pane: string }) {
   if (!agent) return null
   return (
     <p>
-      The AI agent <b>{plain(agent, 60)}</b> wants to open this terminal.
+      The AI agent <b>{plain(agent.agentName, 60)}</b>{" "}
+      {agent.isOver ? "no longer waits for" : "wants to open"} this terminal.
     </p>
   )
 }

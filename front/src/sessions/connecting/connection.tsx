@@ -83,7 +83,8 @@ export function followConnection(
       const asked: OpenQuestion = {
         id: sessionId,
         place: pane,
-        show: () => <HostKey {...{ question, pane, answered }} />,
+        // Each is a question of its own, so that a second click doesn't answer the next one.
+        show: () => <HostKey key={question.questionId} {...{ question, pane, answered }} />,
       }
       openQuestion(asked)
     }),
