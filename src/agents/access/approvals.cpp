@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "agents/rules/characters.h"
 #include "base/clock.h"
 #include "rt/race.h"
 
@@ -15,6 +16,23 @@ BOOST_DESCRIBE_STRUCT(Resolved, (), (id))
 
 const bridge::EventOf<Approval> approval_requested("agents://approval-requested");
 const bridge::EventOf<Resolved> approval_resolved("agents://approval-resolved");
+
+constexpr size_t longest_outline = 200;  ///< characters
+
+/// Returns what pages show of a request in a single line.
+Approval outline(const Approval& approval) {
+  Approval line;
+  line.id = approval.id;
+  line.agentId = approval.agentId;
+  line.agentName = approval.agentName;
+  line.hostId = approval.hostId;
+  line.hostName = approval.hostName;
+  line.kind = approval.kind;
+  line.detail = shortened(approval.detail, longest_outline);
+  line.createdAt = approval.createdAt;
+  line.expiresAt = approval.expiresAt;
+  return line;
+}
 
 }  // namespace
 
@@ -40,14 +58,48 @@ Task<Result<Outcome>> Approvals::ask(Approval approval, std::function<bool()> gr
 
   approval.id = new_id();
   approval.createdAt = now_ms();
-  approval.expiresAt = approval.createdAt + limit_.count();
+  approval.expiresAt = approval.createdAt + times_.limit.count();
   auto pending = std::make_shared<Pending>(executor_, std::move(approval), std::move(grantable));
   pending_.emplace(pending->approval.id, pending);
   Withdrawal withdrawal(*this, pending);
-  events_.emit(approval_requested(), pending->approval);
-  if (watchers_.announce) watchers_.announce(pending->approval);
-  if (!co_await rt::within(limit_, settled(pending))) settle(pending, {Outcome::Kind::timed_out});
+  if (!co_await rt::within(times_.limit, present(pending))) settle(pending, {Outcome::Kind::timed_out});
   co_return std::move(*pending->outcome);
+}
+
+/// Shows the request whenever its agent isn't paused, until it has ended.
+Task<> Approvals::present(std::shared_ptr<Pending> pending) {
+  while (!pending->outcome) {
+    auto pause = denials_[pending->approval.agentId].pause_ends - Clock::now();
+    if (pause > Clock::duration::zero()) {
+      co_await rt::within(pause, settled(pending));
+      continue;
+    }
+    pending->place = ++last_place_;
+    events_.emit(approval_requested(), pending->approval);
+    if (watchers_.announce) watchers_.announce(pending->approval);
+    while (!pending->outcome && pending->place) co_await pending->changed.wait();
+  }
+}
+
+void Approvals::hide(Pending& pending) {
+  pending.place = 0;
+  pending.changed.notify_all();
+  if (watchers_.settled) watchers_.settled(pending.approval.id);
+  events_.emit(approval_resolved(), Resolved{pending.approval.id});
+}
+
+void Approvals::note_answer(const std::string& agent, bool denied) {
+  auto& denials = denials_[agent];
+  if (!denied) {
+    denials = {};
+    return;
+  }
+  if (++denials.in_a_row < 2) return;
+  auto pause = times_.first_pause;
+  for (int i = 2; i < denials.in_a_row && pause < times_.longest_pause; ++i) pause *= 2;
+  denials.pause_ends = Clock::now() + std::min(pause, times_.longest_pause);
+  for (auto& [id, other] : pending_)
+    if (other->approval.agentId == agent && other->place) hide(*other);
 }
 
 Task<> Approvals::settled(std::shared_ptr<Pending> pending) {
@@ -59,9 +111,7 @@ void Approvals::settle(std::shared_ptr<Pending> pending, Outcome outcome) {
   auto& id = pending->approval.id;
   if (pending_.erase(id) == 0) return;
   pending->outcome = std::move(outcome);
-  pending->changed.notify_all();
-  if (watchers_.settled) watchers_.settled(id);
-  events_.emit(approval_resolved(), Resolved{id});
+  hide(*pending);
 }
 
 Result<std::shared_ptr<Approvals::Pending>> Approvals::find(const std::string& id) const {
@@ -75,6 +125,7 @@ Result<void> Approvals::answer(const std::string& id, ApprovalAnswer answer) {
   if (pending->approval.kind == ApprovalKind::sudoPassword && answer != ApprovalAnswer::deny)
     return fail("This request asks for the password.");
   settle(pending, {static_cast<Outcome::Kind>(answer)});
+  note_answer(pending->approval.agentId, answer == ApprovalAnswer::deny);
   return {};
 }
 
@@ -85,6 +136,7 @@ Result<void> Approvals::answer_password(const std::string& id, SecureString pass
   if (pending->approval.kind != ApprovalKind::sudoPassword)
     return fail("This request does not ask for a password.");
   settle(pending, {Outcome::Kind::password, std::move(password)});
+  note_answer(pending->approval.agentId, false);
   return {};
 }
 
@@ -104,9 +156,12 @@ void Approvals::withdraw_pending(const std::function<bool(const Pending&)>& conc
 }
 
 std::vector<Approval> Approvals::open() const {
+  std::map<uint64_t, const Approval*> shown;
+  for (auto& [id, pending] : pending_)
+    if (pending->place) shown.emplace(pending->place, &pending->approval);
   std::vector<Approval> approvals;
-  for (auto& [id, pending] : pending_) approvals.push_back(pending->approval);
-  std::ranges::sort(approvals, {}, [](auto& one) { return std::pair(one.createdAt, one.id); });
+  for (auto& [place, approval] : shown)
+    approvals.push_back(approvals.empty() ? *approval : outline(*approval));
   return approvals;
 }
 

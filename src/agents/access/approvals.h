@@ -17,21 +17,27 @@ struct Outcome {
 };
 
 /// The requests of agents that wait for the user. The number of pending requests per access key is limited,
-/// so that an agent can't flood the user. Used on the back end's thread.
+/// so that an agent can't flood the user. After two denials in a row, the agent's other requests are hidden
+/// for a while, which becomes longer with each further denial, until the user allows one. Used on the back
+/// end's thread.
 ///
-/// Pages get "agents://approval-requested" and, however the request ends, "agents://approval-resolved".
+/// Pages get "agents://approval-requested" when a request appears, and "agents://approval-resolved" when it
+/// has ended or is hidden.
 class Approvals {
  public:
   static constexpr size_t most_of_one_agent = 32;
 
-  /// Called for each request, in addition to the events.
+  /// Called together with the events.
   struct Watchers {
     std::function<void(const Approval&)> announce;
     std::function<void(const std::string& id)> settled;
   };
-  Approvals(const rt::Executor& back_end, const bridge::Events& events, Watchers watchers,
-            std::chrono::milliseconds limit = std::chrono::minutes(10))
-      : executor_(back_end), events_(events), watchers_(std::move(watchers)), limit_(limit) {}
+  struct Times {
+    std::chrono::milliseconds limit = std::chrono::minutes(10);  ///< for the user's answer
+    std::chrono::milliseconds first_pause = std::chrono::seconds(5), longest_pause = std::chrono::minutes(1);
+  };
+  Approvals(const rt::Executor& back_end, const bridge::Events& events, Watchers watchers, Times times)
+      : executor_(back_end), events_(events), watchers_(std::move(watchers)), times_(times) {}
 
   /// Sends the request to the user and waits for the outcome. Cancelling the wait withdraws the request.
   /// Fails when the agent has too many pending requests. `grantable` returns false when allowing the request
@@ -46,7 +52,9 @@ class Approvals {
   /// Withdraws the requests that the user can no longer grant. Must be called when rights have changed.
   void withdraw_ungrantable();
 
-  std::vector<Approval> open() const;  ///< oldest first
+  /// Returns the requests that aren't hidden, in the order in which they appeared. Only the first is whole,
+  /// as pages show one line of the others.
+  std::vector<Approval> open() const;
 
  private:
   struct Pending {
@@ -56,9 +64,13 @@ class Approvals {
     std::function<bool()> grantable;
     rt::Signal changed;
     std::optional<Outcome> outcome;
+    uint64_t place = 0;  ///< in the order of appearance; 0 while the request is hidden
   };
   class Withdrawal;
   static Task<> settled(std::shared_ptr<Pending> pending);
+  Task<> present(std::shared_ptr<Pending> pending);
+  void hide(Pending& pending);
+  void note_answer(const std::string& agent, bool denied);
   Result<std::shared_ptr<Pending>> find(const std::string& id) const;
   void settle(std::shared_ptr<Pending> pending, Outcome outcome);
   void withdraw_pending(const std::function<bool(const Pending&)>& concerned);
@@ -66,8 +78,16 @@ class Approvals {
   rt::Executor executor_;
   const bridge::Events& events_;
   Watchers watchers_;
-  std::chrono::milliseconds limit_;
+  Times times_;
   std::map<std::string, std::shared_ptr<Pending>> pending_;
+  uint64_t last_place_ = 0;
+
+  using Clock = std::chrono::steady_clock;
+  struct Denials {
+    int in_a_row = 0;
+    Clock::time_point pause_ends;
+  };
+  std::map<std::string, Denials> denials_;  ///< by agent
 };
 
 }  // namespace vostel::agents

@@ -55,12 +55,11 @@ TEST_F(QuestionsTest, KeepsSeveralRequestsPendingAtOnce) {
   rt::run([](QuestionsTest& test) -> Task<> {
     auto executor = co_await rt::asio::this_coro::executor;
     std::vector<std::string> settled;
-    Approvals approvals(executor, test.events, {{}, [&](auto& id) { settled.push_back(id); }});
+    Approvals approvals(executor, test.events, {{}, [&](auto& id) { settled.push_back(id); }}, {});
     std::optional<Kind> first, second, sudo;
     rt::spawn(executor, ask(approvals, about("a"), first));
     co_await until([&] { return approvals.open().size() == 1; });
     auto first_id = test.last_id;
-    co_await until([&] { return now_ms() > approvals.open().front().createdAt; });  // open() sorts by age
     rt::spawn(executor, ask(approvals, about("b"), second));
     co_await until([&] { return approvals.open().size() == 2; });
     rt::spawn(executor, ask(approvals, about("b", ApprovalKind::sudoPassword), sudo));
@@ -86,7 +85,7 @@ TEST_F(QuestionsTest, KeepsSeveralRequestsPendingAtOnce) {
     EXPECT_EQ(settled.size(), 3);
     EXPECT_EQ(std::ranges::count(test.heard, "agents://approval-resolved"), 3);
 
-    Approvals impatient(executor, test.events, {}, 1ms);
+    Approvals impatient(executor, test.events, {}, {.limit = 1ms});
     EXPECT_EQ(must(co_await impatient.ask(about("a"), always)).kind, Kind::timed_out);
   }(*this));
 }
@@ -94,7 +93,7 @@ TEST_F(QuestionsTest, KeepsSeveralRequestsPendingAtOnce) {
 TEST_F(QuestionsTest, WithdrawsRequestsThatCanNoLongerBeGranted) {
   rt::run([](QuestionsTest& test) -> Task<> {
     auto executor = co_await rt::asio::this_coro::executor;
-    Approvals approvals(executor, test.events, {});
+    Approvals approvals(executor, test.events, {}, {});
     bool shared = true;
     std::optional<Kind> first, second;
     rt::spawn(executor, ask(approvals, about("a"), first, [&] { return shared; }));
@@ -112,10 +111,66 @@ TEST_F(QuestionsTest, WithdrawsRequestsThatCanNoLongerBeGranted) {
   }(*this));
 }
 
+TEST_F(QuestionsTest, PausesAnAgentThatTheUserDeniesRepeatedly) {
+  rt::run([](QuestionsTest& test) -> Task<> {
+    auto executor = co_await rt::asio::this_coro::executor;
+    Approvals approvals(executor, test.events, {}, {.first_pause = 60ms, .longest_pause = 100ms});
+    std::vector<std::optional<Kind>> ended(5);
+    for (auto& kind : ended) rt::spawn(executor, ask(approvals, about("a"), kind));
+    co_await until([&] { return approvals.open().size() == ended.size(); });
+    auto answer_next = [&](ApprovalAnswer answer) {
+      must(approvals.answer(approvals.open().front().id, answer));
+      return approvals.open().size();
+    };
+    std::optional<Kind> of_other;
+    EXPECT_EQ(answer_next(ApprovalAnswer::deny), 4);
+    auto denied_at = now_ms();
+    EXPECT_EQ(answer_next(ApprovalAnswer::deny), 0);
+    rt::spawn(executor, ask(approvals, about("b"), of_other));  // isn't affected
+    co_await until([&] { return approvals.open().size() == 1; });
+    EXPECT_EQ(answer_next(ApprovalAnswer::once), 0);
+    co_await until([&] { return approvals.open().size() == 3; });
+    EXPECT_GE(now_ms() - denied_at, 59);
+
+    denied_at = now_ms();
+    EXPECT_EQ(answer_next(ApprovalAnswer::deny), 0);
+    co_await until([&] { return approvals.open().size() == 2; });
+    EXPECT_GE(now_ms() - denied_at, 99);
+    EXPECT_EQ(answer_next(ApprovalAnswer::once), 1);
+    EXPECT_EQ(answer_next(ApprovalAnswer::deny), 0);
+    std::optional<Kind> last;
+    rt::spawn(executor, ask(approvals, about("a"), last));
+    co_await until([&] { return approvals.open().size() == 1; });
+    answer_next(ApprovalAnswer::deny);
+    co_await until([&] { return last && ended.back(); });
+  }(*this));
+}
+
+TEST_F(QuestionsTest, SendsOnlyTheFirstRequestWhole) {
+  rt::run([](QuestionsTest& test) -> Task<> {
+    auto executor = co_await rt::asio::this_coro::executor;
+    Approvals approvals(executor, test.events, {}, {});
+    auto request = about("a", ApprovalKind::writeFile);
+    request.detail = std::string(60'000, 'x');
+    request.preview = request.detail;
+    std::vector<std::optional<Kind>> ended(3);
+    for (auto& kind : ended) rt::spawn(executor, ask(approvals, request, kind));
+    co_await until([&] { return approvals.open().size() == ended.size(); });
+    auto open = approvals.open();
+    EXPECT_EQ(open[0].detail, request.detail);
+    EXPECT_EQ(open[0].preview, request.preview);
+    EXPECT_LT(json::serialize(record::to_json(open)).size(), 130'000);
+    must(approvals.answer(open[0].id, ApprovalAnswer::once));
+    EXPECT_EQ(approvals.open()[0].detail, request.detail);
+    approvals.withdraw([](auto&) { return true; });
+    co_await until([&] { return std::ranges::all_of(ended, [](auto& kind) { return kind.has_value(); }); });
+  }(*this));
+}
+
 TEST_F(QuestionsTest, LimitsPendingRequestsPerAgent) {
   rt::run([](QuestionsTest& test) -> Task<> {
     auto executor = co_await rt::asio::this_coro::executor;
-    Approvals approvals(executor, test.events, {});
+    Approvals approvals(executor, test.events, {}, {});
     std::vector<std::optional<Kind>> ended(Approvals::most_of_one_agent);
     for (auto& kind : ended) rt::spawn(executor, ask(approvals, about("a"), kind));
     co_await until([&] { return approvals.open().size() == ended.size(); });
