@@ -183,7 +183,8 @@ void Transport::State::learn_extensions(ByteView message) {
 }
 
 void Transport::State::signed_in() {
-  signed_in_ = true;
+  // Starting again would free the buffer that holds the server's message.
+  if (std::exchange(signed_in_, true)) return;
   if (compress_after_sign_in_) writer_.start_compression();
   if (decompress_after_sign_in_) reader_.start_compression();
 }

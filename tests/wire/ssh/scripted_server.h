@@ -114,6 +114,12 @@ class ScriptedServer {
     co_await exchange_keys();
   }
 
+  /// Confirms the sign-in, and compresses all that follows.
+  Task<> confirm_sign_in() {
+    co_await send(Bytes{52});
+    writer_.start_compression();
+  }
+
   const std::string identification = "SSH-2.0-Scripted";
 
  private:

@@ -180,6 +180,25 @@ TEST(Transport, HoldsMessagesBackDuringAKeyExchange) {
   EXPECT_TRUE(result) << result.error().with_causes();
 }
 
+TEST(Transport, CompressesOnceEvenIfTheServerConfirmsTheSignInTwice) {
+  auto script = [](ScriptedServer& server) -> Task<> {
+    co_await server.open();
+    co_await server.confirm_sign_in();
+    co_await server.send(Bytes{SignInSuccess::number});
+    co_await server.send(as_bytes("\x5b still compressed"));
+  };
+  auto receive_all = [](Transport& transport) -> Task<Result<>> {
+    for (int i = 0; i < 2; ++i)
+      EXPECT_EQ(to_bytes(CO_TRY(co_await transport.receive())), Bytes{SignInSuccess::number});
+    EXPECT_EQ(as_text(CO_TRY(co_await transport.receive())), "\x5b still compressed");
+    co_return Result<>();
+  };
+  TransportOptions options;
+  options.algorithms.compressions = {"zlib@openssh.com"};
+  auto result = converse(script, receive_all, options);
+  EXPECT_TRUE(result) << result.error().with_causes();
+}
+
 struct Fault {
   const char* what;
   Script script;
