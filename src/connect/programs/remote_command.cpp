@@ -92,12 +92,14 @@ std::string summarize_output(std::string_view printed, std::string_view leave_ou
 
 std::string without_script_places(std::string_view printed) {
   // In the order of dash, bash and busybox: "sh: 3: eval: ", "sh: line 3: ", "sh: eval: line 3: ".
+  constexpr size_t longest_place = 100;
   static const std::regex place(R"(sh: ([a-z]+: )?(line )?\d+: (eval: )?)");
   std::string text;
   for (auto part : std::views::split(printed, '\n')) {
     std::string_view line(part);
+    auto begin = line.substr(0, longest_place);  // the library needs stack for each character
     std::cmatch found;
-    if (line.starts_with("sh: ") && std::regex_search(line.data(), line.data() + line.size(), found, place,
+    if (line.starts_with("sh: ") && std::regex_search(begin.data(), begin.data() + begin.size(), found, place,
                                                       std::regex_constants::match_continuous))
       line.remove_prefix(static_cast<size_t>(found.length()));
     text.append(line) += '\n';

@@ -98,6 +98,8 @@ TEST(RemoteCommand, RemovesScriptPositionsFromShellErrors) {
     EXPECT_EQ(without_script_places(test::run_program(command)), "/etc/passwd: Permission denied\n");
   }
   EXPECT_EQ(without_script_places("a\nsh: 9: eval: b\nsh: c"), "a\nb\nsh: c");
+  std::string long_line = "sh: " + std::string(1'000'000, 'a');
+  EXPECT_EQ(without_script_places(long_line), long_line);
 }
 
 TEST(RemoteCommand, SummarizesOutputInOneLine) {
