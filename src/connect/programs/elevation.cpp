@@ -166,7 +166,7 @@ Task<Started> start_server(wire::ssh::Connection& connection, std::string_view t
 
   auto stream = std::make_unique<ServerStream>(program);
   auto beginning = stream->beginning();
-  auto client = co_await wire::sftp::Client::start(std::move(stream), {.answer_limit = tool_start_limit});
+  auto client = co_await wire::sftp::Client::start(std::move(stream), {.start_limit = tool_start_limit});
   if (client) co_return std::move(*client);
   log.debug("[SFTP] elevation: SFTP did not start: {}", client.error().text());
   if (client.error().kind == wire::sftp::Failure::Kind::timed_out)

@@ -16,6 +16,8 @@ constexpr size_t most_small_files = 256;
 constexpr size_t most_added_at_once = 1000;
 constexpr std::chrono::milliseconds between_looks{100};
 constexpr std::chrono::seconds last_moment{1};
+constexpr std::chrono::seconds longest_probe{5};
+constexpr int most_stalls = 3;  // a disk that never responds must not keep a job going forever
 // How many times longer a silent operation may take, such as flushing a disk's cache or listing a folder.
 constexpr int patience_with_silence = 10;
 
@@ -40,7 +42,8 @@ TransferQueue::TransferQueue(Surroundings surroundings)
     : surroundings_(std::move(surroundings)),
       events_(surroundings_.back_end, surroundings_.events),
       leftovers_(surroundings_.spawn),
-      run_ended_(surroundings_.back_end) {}
+      run_ended_(surroundings_.back_end),
+      closed_(surroundings_.back_end) {}
 
 // Adding jobs
 
@@ -333,7 +336,33 @@ void TransferQueue::go_on_if_cut_off(const SharedJob& job) {
   if (job->cut_off && surroundings_.is_connected(job->record->sessionId)) begin_anew(job);
 }
 
+/// Lets a stalled job go on once its host answers.
+void TransferQueue::go_on_after_silence(const SharedJob& job) {
+  if (job->stalls == most_stalls) return;
+  job->stalls += 1;
+  job->cut_off = true;
+  auto& session_id = job->record->sessionId;
+  if (silent_.insert(session_id).second) surroundings_.spawn(wait_for_host(session_id));
+}
+
+Task<> TransferQueue::wait_for_host(std::string session_id) {
+  auto answers = [&](std::shared_ptr<Files> remote) {
+    return rt::within(longest_probe, rt::on(file_strand(), remote->lstat("/")));
+  };
+  while (!closed_.cancelled() && surroundings_.is_connected(session_id)) {
+    auto remote = surroundings_.files_of(session_id, false);
+    auto answer = remote ? co_await closed_.run(answers(remote)) : std::nullopt;
+    if (!remote || (answer && *answer)) break;
+  }
+  silent_.erase(session_id);
+  auto session = sessions_.find(session_id);
+  if (session == sessions_.end()) co_return;
+  for (auto& [place, job] : session->second.all) go_on_if_cut_off(job);
+  start_jobs();
+}
+
 void TransferQueue::close() {
+  closed_.cancel();
   for (auto& job : std::exchange(running_, {})) std::exchange(job->run, nullptr)->cancel.cancel();
   run_ended_.notify_all();
   jobs_.clear();
@@ -507,8 +536,12 @@ void TransferQueue::ended(const SharedJob& job, std::optional<TransferOutcome> o
   run_ended_.notify_all();
   log.info("[SFTP Queue] Worker for job {} finished", job->record->jobId);
   auto& record = *job->record;
-  if (outcome && std::holds_alternative<Stalled>(*outcome))
-    outcome = stalled(record.jobId, Clock::now() - run->last_sign);
+  bool has_stalled = outcome && std::holds_alternative<Stalled>(*outcome);
+  if (has_stalled) {
+    auto error = stalled(record.jobId, Clock::now() - run->last_sign);
+    error.message += where_complete(*job, *run);
+    outcome = std::move(error);
+  }
   // The user may have paused the job, and perhaps resumed or cancelled it since.
   bool still_wanted = record.status == JobStatus::running;
   if (!outcome) {
@@ -517,6 +550,7 @@ void TransferQueue::ended(const SharedJob& job, std::optional<TransferOutcome> o
     ended_well(job, std::move(*copied));
   } else if (auto* error = std::get_if<SftpError>(&*outcome)) {
     ended_in_error(job, *run, *error);
+    if (has_stalled && record.status == JobStatus::failed) go_on_after_silence(job);
   } else if (auto* met = std::get_if<InTheWay>(&*outcome); met && still_wanted) {
     ended_in_conflict(job, std::move(*met));
   } else if (still_wanted) {
@@ -593,9 +627,7 @@ void TransferQueue::look_at(const SharedJob& job) {
   run.work.abandon();
   run.thread.emplace(surroundings_.back_end);
   leave_slot(run);
-  auto error = stalled(job->record->jobId, limit);
-  error.message += where_complete(*job, run);
-  ended(job, std::move(error));
+  ended(job, Stalled());
   start_jobs();
 }
 

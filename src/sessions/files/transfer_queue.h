@@ -120,9 +120,10 @@ class TransferQueue {
     std::optional<TransferConflict> conflict;
     std::vector<std::string> siblings;  ///< temporary files of its runs; a lost connection may leave some
     std::shared_ptr<Run> run;           ///< null unless it is running
-    bool cut_off = false;               ///< it failed because the connection was lost
-    bool folder_was_made = false;       ///< for this job, so it can't have old temporary files
-    bool may_be_there = false;          ///< see Progress
+    bool cut_off = false;               ///< it failed because the connection was lost, or the host silent
+    int stalls = 0;
+    bool folder_was_made = false;  ///< for this job, so it can't have old temporary files
+    bool may_be_there = false;     ///< see Progress
   };
   using SharedJob = std::shared_ptr<Job>;
   struct SessionJobs {
@@ -146,6 +147,8 @@ class TransferQueue {
                              JobStatus leads_to, const std::function<void(const SharedJob&)>& act);
   void begin_anew(const SharedJob& job);
   void go_on_if_cut_off(const SharedJob& job);
+  void go_on_after_silence(const SharedJob& job);
+  Task<> wait_for_host(std::string session_id);
 
   void start_jobs();
   SharedJob next_for(const Slot& slot);
@@ -183,6 +186,8 @@ class TransferQueue {
   uint64_t next_place_ = 0;
   bool watching_ = false;
   rt::Signal run_ended_;
+  std::set<std::string> silent_;  ///< sessions whose hosts must answer before their stalled jobs go on
+  rt::Cancel closed_;
 };
 
 }  // namespace vostel::sessions

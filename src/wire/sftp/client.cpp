@@ -83,7 +83,7 @@ Task<Result<std::shared_ptr<Client>, Failure>> Client::start(std::unique_ptr<Byt
                                                              Options options) {
   auto session =
       std::make_shared<Session>(std::move(stream), options.strand ? options.strand : rt::new_wire_strand(),
-                                Patience{options.answer_limit, options.content_limit, options.sync_limit},
+                                Patience{options.start_limit, options.answer_limit, options.sync_limit},
                                 options.light_load ? std::optional(LightLoad()) : std::nullopt);
   std::shared_ptr<Client> client(new Client(session));
   session->start();

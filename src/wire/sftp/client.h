@@ -8,11 +8,11 @@
 namespace vostel::wire::sftp {
 
 struct Options {
-  /// How long the server may stay silent while a request is unanswered, counted from the last byte received.
-  std::chrono::steady_clock::duration answer_limit = std::chrono::seconds(10);
-  /// The same for reads and writes of a file's content. It is longer, so that a transfer survives a short
-  /// network outage.
-  std::chrono::steady_clock::duration content_limit = std::chrono::seconds(60);
+  /// How long the server may take to start.
+  std::chrono::steady_clock::duration start_limit = std::chrono::seconds(10);
+  /// How long it may then stay silent while a request is unanswered, counted from the last byte received.
+  /// Long enough for transfers to survive a short network outage.
+  std::chrono::steady_clock::duration answer_limit = std::chrono::seconds(60);
   /// The same while a flush waits for the server's disk.
   std::chrono::steady_clock::duration sync_limit = std::chrono::minutes(5);
   /// Limits the data in flight, so that transfers don't delay other traffic on the connection, such as

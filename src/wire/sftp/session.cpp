@@ -223,7 +223,7 @@ Task<> Session::watch(std::shared_ptr<Session> self) {
 Clock::duration Session::patience_with(const Waiting& waiting) const {
   // While the server syncs its disk, it may not answer other requests either.
   if (waiting_syncs_) return patience_.sync;
-  return waiting.type == Type::read || waiting.type == Type::write ? patience_.content : patience_.answer;
+  return waiting.type == Type::init ? patience_.start : patience_.answer;
 }
 
 Clock::time_point Session::give_up_on_silence() {

@@ -23,7 +23,7 @@ struct Offer {
 
 /// How long the server may stay silent while a request waits, counted from the last byte received.
 struct Patience {
-  std::chrono::steady_clock::duration answer, content, sync;
+  std::chrono::steady_clock::duration start, answer, sync;
 };
 
 /// Buffers that are reused instead of allocated for each packet.

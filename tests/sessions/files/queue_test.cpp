@@ -73,14 +73,14 @@ struct ImpatientQueue : QueueTest {
   ImpatientQueue() : QueueTest(1s) {}
 };
 
-TEST_F(ImpatientQueue, FailsATransferWithoutProgress) {
+TEST_F(ImpatientQueue, FailsATransferWithoutProgressUntilTheHostAnswers) {
+  write_text(there("0"), "content");
   auto stuck = add("s", large);
   auto failed_job = finished(stuck);
   EXPECT_EQ(failed_job.errorMessage, "IO error: Transfer stalled: no progress for 1 seconds");
   kill(server, SIGCONT);
-  write_text(there("0"), "content");
-  must(queue.retry(stuck));
-  EXPECT_EQ(finished(stuck).status, completed);
+  wait_for(stuck, {completed});
+  EXPECT_EQ(read_text(here("0")), "content");
 }
 
 TEST_F(QueueTest, ReportsAStalledTransferWhenTheClientTimesOutFirst) {

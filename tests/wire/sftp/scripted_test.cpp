@@ -41,7 +41,7 @@ TEST(ScriptedSftp, FailsToStartWhenTheVersionPacketIsInvalid) {
   for (auto& [script, text] : cases) {
     ScriptedServer server(script);
     auto limit = text == "Timeout" ? 50ms : 1min;
-    auto client = rt::run(Client::start(server.stream(), {.answer_limit = limit}));
+    auto client = rt::run(Client::start(server.stream(), {.start_limit = limit}));
     EXPECT_EQ(client.error().text(), text);
   }
 }
@@ -201,21 +201,13 @@ TEST(ScriptedSftp, TimesOutOnlyWhenNoByteArrives) {
   EXPECT_TRUE(rt::run(client->stat("file")));
 }
 
-TEST(ScriptedSftp, TimesOutShortRequestsBesideALongerRead) {
+TEST(ScriptedSftp, SurvivesASilenceThatIsLongerThanTheStartMayBe) {
   ScriptedServer server(greeted([](ScriptedServer& server, Question question) {
-    if (question.type == Type::open) server.answer(question.id, Type::handle, std::string_view("f"));
+    std::this_thread::sleep_for(300ms);
+    server.accept(question.id);
   }));
-  auto client =
-      rt::run(Client::start(server.stream(), {.answer_limit = 50ms, .content_limit = 1min})).value();
-  rt::run([](std::shared_ptr<Client> client) -> Task<> {
-    auto file = (co_await client->open_reader("file")).value();
-    Bytes piece(10);
-    EXPECT_FALSE(co_await rt::within(10ms, file.read(piece)));
-    for (int i = 0; i < 2; ++i) {
-      auto found = co_await rt::within(5s, client->stat("file"));
-      EXPECT_TRUE(found && found->error().kind == Failure::Kind::timed_out);
-    }
-  }(client));
+  auto client = rt::run(Client::start(server.stream(), {.start_limit = 100ms})).value();
+  EXPECT_TRUE(rt::run(client->rename("file", "other")));
 }
 
 TEST(ScriptedSftp, WaitsLongerWhileTheServerSyncsItsDisk) {
