@@ -16,6 +16,7 @@ constexpr Log log{"vostel_lib::sftp::watcher"};
 constexpr auto quiet = 300ms;        // a program may save in several steps
 constexpr auto shortest_visit = 5s;  // a program that ends sooner has passed the file to another one
 constexpr auto longest_look = 10s;
+constexpr auto between_attempts = 1s;
 
 struct WatchChange {
   std::string watchId, sessionId;
@@ -243,15 +244,21 @@ Task<> WatchedCopies::report_changes(SharedCopy copy, FolderWatch& folder) {
   }
 }
 
-/// Whether the host's file is still the one that was fetched, or that a page has uploaded since.
+/// Whether the host's file is still the one that was fetched, or that a page has uploaded since. Waits until
+/// the host can be reached, perhaps in another session: see take_over().
 Task<bool> WatchedCopies::is_ours_on_host(SharedCopy copy) {
-  auto remote = files_of_(copy->info.sessionId);
-  if (!remote) co_return false;
-  auto look = find_ours(std::move(remote), copy->file.real_path, copy->file.on_host, copy->ours);
-  auto found = co_await rt::within(longest_look, rt::on(file_strand(), std::move(look)));
-  if (!found || !*found) co_return false;
-  copy->file.on_host = **found;
-  co_return true;
+  for (;; co_await rt::sleep_for(between_attempts)) {
+    auto remote = files_of_(copy->info.sessionId);
+    if (!remote) continue;
+    auto look = find_ours(remote, copy->file.real_path, copy->file.on_host, copy->ours);
+    auto found = co_await rt::within(longest_look, rt::on(file_strand(), std::move(look)));
+    if (found && *found) {
+      copy->file.on_host = **found;
+      co_return true;
+    }
+    auto root = co_await rt::within(longest_look, rt::on(file_strand(), remote->lstat("/")));
+    if (root && (*root || root->error().is_refusal())) co_return false;
+  }
 }
 
 std::vector<WatchInfo> WatchedCopies::of_session(const std::string& session_id) const {

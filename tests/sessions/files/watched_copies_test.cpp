@@ -229,6 +229,18 @@ TEST_F(WatchedCopiesPage, ReportsWhenSomeoneElseChangedTheHostsFile) {
   EXPECT_TRUE(host_changed_before("third"));
 }
 
+TEST_F(WatchedCopiesPage, ReportsASaveOnceTheHostCanBeReached) {
+  write(remote, "old");
+  fs::path copy(std::string(open(program("sleep 60")).at("localPath").as_string()));
+  server.drop_connections();
+  write(copy, "new");
+  std::this_thread::sleep_for(1s);
+  auto again = backend.call("sftp_open_session", {{"input", {{"hostEntryId", "box"}}}});
+  auto saved = backend.next_payload("sftp://file-watcher-changed");
+  EXPECT_EQ(saved.at("sessionId"), again.at("sessionId"));
+  EXPECT_FALSE(saved.at("hostChanged").as_bool());
+}
+
 TEST_F(WatchedCopiesPage, ExplainsWhyAFileCantBeOpened) {
   write(remote, "text");
   auto error_of = [&](const std::string& path, const std::string& program) {
