@@ -97,8 +97,9 @@ Task<Result<bool>> sign_in_restored(KeyManagerState& state, cache::Cache& cache,
         return account_known_on_device(db, keys, user_id);
       }));
   if (!known) co_return fail("Unknown account");  // it was removed meanwhile
-  // The session begins last because that can't fail: no vault may stay open after an error.
-  CO_TRY(co_await write_active_user(state, cache, keychain, session.user_id));
+  // Only the next start needs this. A full disk must not keep users out of their vaults.
+  if (auto noted = co_await write_active_user(state, cache, keychain, session.user_id); !noted)
+    log.error("[SecureState] The active account was not recorded: {}", noted.error().detail);
   sek_log.info("[SEK Manager] sek_load_session: Auto-login successful for user: {}", session.user_id);
   state.begin_session(std::move(session));
   co_return true;

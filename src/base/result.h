@@ -21,9 +21,11 @@ enum class ErrorKind {
   noPermission,     ///< the user may not read or change a file
   notText,          ///< the file can't be edited as text
   updateUnusable,   ///< damaged, changed or withdrawn, so it must be downloaded again
+  diskFull,         ///< so the vault can't be changed
 };
 BOOST_DESCRIBE_ENUM(ErrorKind, other, cancelled, secretMissing, identityNeeded, keyMissing, vaultKeyLost,
-                    entryUnreadable, wrongPassword, tooManyVaults, noPermission, notText, updateUnusable)
+                    entryUnreadable, wrongPassword, tooManyVaults, noPermission, notText, updateUnusable,
+                    diskFull)
 
 /// An error with a text for the user and one for the log. Neither ever contains a secret.
 struct Error {

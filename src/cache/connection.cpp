@@ -70,8 +70,10 @@ CacheResult<void> verify_cache_key(Database& db) {
                                             : fault.as("Key verification failed", Kind::ConnectionFailed));
 }
 
-CacheResult<Database> open_with_key(const fs::path& path, const crypto::DeviceKeys& keys,
-                                    Database::Mode mode) {
+enum class Access { shared, exclusive };
+
+CacheResult<Database> open_with_key(const fs::path& path, const crypto::DeviceKeys& keys, Database::Mode mode,
+                                    Access access) {
   auto db = Database::open(path, mode);
   if (!db) {
     log.error("[CacheConnection] Failed to open database: {}", db.error().reason);
@@ -79,6 +81,10 @@ CacheResult<Database> open_with_key(const fs::path& path, const crypto::DeviceKe
   }
   TRY(apply_cache_key(*db, keys.cache));
   db->set_busy_timeout(busy_timeout);
+  // Before the first access: otherwise SQLite creates a file for other processes, which fails on a full disk.
+  if (access == Access::exclusive)
+    if (auto set = db->batch("PRAGMA locking_mode = EXCLUSIVE;"); !set)
+      return logged(set.error().as("Failed to set locking_mode"));
   TRY(verify_cache_key(*db));
   return std::move(*db);
 }
@@ -87,7 +93,7 @@ CacheResult<Database> open_with_key(const fs::path& path, const crypto::DeviceKe
 
 CacheResult<Database> open_encrypted_connection(const fs::path& path, const crypto::DeviceKeys& keys,
                                                 Database::Mode mode) {
-  auto db = TRY(open_with_key(path, keys, mode));
+  auto db = TRY(open_with_key(path, keys, mode, Access::exclusive));
   log.debug("[CacheConnection] Configuring connection...");
   for (auto& [sql, failure] : settings)
     if (auto set = db.batch(sql); !set) return logged(set.error().as(failure));
@@ -97,7 +103,7 @@ CacheResult<Database> open_encrypted_connection(const fs::path& path, const cryp
 }
 
 CacheResult<Database> open_to_read_out(const fs::path& path, const crypto::DeviceKeys& keys) {
-  return open_with_key(path, keys, Database::Mode::existing);
+  return open_with_key(path, keys, Database::Mode::existing, Access::shared);
 }
 
 CacheResult<void> CacheConnection::prepare() {

@@ -25,6 +25,7 @@ struct CacheError {
     KeyDerivationFailed,
     KeyringUnavailable,  ///< locked or not running: a later call may succeed
     KeyringLacksKey,     ///< available, but without the key that this device's data was encrypted with
+    DiskFull,
   };
 
   Kind kind;
@@ -34,7 +35,9 @@ struct CacheError {
   std::string description() const;  ///< the message for the log
   operator Error() const {
     return {user_text(), description(),
-            kind == Kind::KeyringLacksKey ? ErrorKind::vaultKeyLost : ErrorKind::other};
+            kind == Kind::KeyringLacksKey ? ErrorKind::vaultKeyLost
+            : kind == Kind::DiskFull      ? ErrorKind::diskFull
+                                          : ErrorKind::other};
   }
 };
 

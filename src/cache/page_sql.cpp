@@ -93,9 +93,9 @@ constexpr std::string_view action_names[] = {
 std::string_view shown(const char* text) { return text ? text : ""; }
 
 /// Logs a failed step and returns the error for the caller.
-std::unexpected<CacheError> failed(std::string_view logged, std::string_view told, std::string_view reason) {
-  log.error("[CacheCommands] Failed to {}: {}", logged, reason);
-  return refuse(Kind::OperationFailed, fmt::format("Failed to {}: {}", told, reason));
+std::unexpected<CacheError> failed(std::string_view logged, std::string_view told, const SqlFault& fault) {
+  log.error("[CacheCommands] Failed to {}: {}", logged, fault.reason);
+  return std::unexpected(fault.as(fmt::format("Failed to {}", told)));
 }
 
 /// Binds JSON values and owns the texts that were created for them.
@@ -166,7 +166,7 @@ CacheResult<SqlResult> query(Statement& statement, bool only_first) {
   auto storage = json::make_shared_resource<json::monotonic_resource>();
   for (;;) {
     auto more = statement.step();
-    if (!more) return failed("fetch row", "fetch row", more.error().reason);
+    if (!more) return failed("fetch row", "fetch row", more.error());
     if (!*more) break;
     // Continues to the end even if one row is enough: otherwise a change wouldn't be kept.
     if (only_first && !result.rows.empty()) continue;
@@ -183,9 +183,9 @@ CacheResult<SqlResult> query(Statement& statement, bool only_first) {
 CacheResult<SqlResult> change(Database& db, Statement& statement) {
   constexpr std::string_view told = "execute", logged = "execute mutation";
   // Must be checked before the first step, which already makes the change.
-  if (statement.columns() > 0) return failed(logged, told, "the statement returns rows");
+  if (statement.columns() > 0) return failed(logged, told, {SQLITE_MISUSE, "the statement returns rows"});
   auto changed = statement.run();
-  if (!changed) return failed(logged, told, changed.error().reason);
+  if (!changed) return failed(logged, told, changed.error());
   int64_t last_row_id = db.last_row_id();
   log.debug("[CacheCommands] Mutation completed: {} rows affected, last_rowid={}", *changed, last_row_id);
   return SqlResult{.rowsAffected = static_cast<uint64_t>(*changed), .lastInsertRowid = last_row_id};
@@ -278,11 +278,11 @@ CacheResult<SqlResult> execute_sql(Database& db, const SqlBatchStatement& reques
   }
 
   auto statement = db.prepare(request.sql, Author::page);
-  if (!statement) return failed("prepare statement", "prepare", statement.error().reason);
+  if (!statement) return failed("prepare statement", "prepare", statement.error());
   if (static_cast<size_t>(statement->parameters()) != request.params.size()) {
-    auto reason = fmt::format("wrong number of parameters: got {}, needed {}", request.params.size(),
-                              statement->parameters());
-    return changes ? failed("execute mutation", "execute", reason) : failed("execute query", "query", reason);
+    SqlFault fault{SQLITE_RANGE, fmt::format("wrong number of parameters: got {}, needed {}",
+                                             request.params.size(), statement->parameters())};
+    return changes ? failed("execute mutation", "execute", fault) : failed("execute query", "query", fault);
   }
   Parameters parameters;
   parameters.bind(*statement, request.params);

@@ -16,6 +16,10 @@ bool SqlFault::unreadable() const {
   return primary == SQLITE_NOTADB || primary == SQLITE_CORRUPT;
 }
 
+CacheError SqlFault::as(std::string_view failure, Kind kind) const {
+  return {(code & 0xff) == SQLITE_FULL ? Kind::DiskFull : kind, std::string(failure) + ": " + reason};
+}
+
 void Statement::Finalize::operator()(sqlite3_stmt* statement) const { sqlite3_finalize(statement); }
 
 Statement::~Statement() {

@@ -38,9 +38,8 @@ struct SqlFault {
   std::string reason;
 
   bool unreadable() const;  ///< not a database, or not readable with this key
-  CacheError as(std::string_view failure, Kind kind = Kind::OperationFailed) const {
-    return {kind, std::string(failure) + ": " + reason};
-  }
+  /// A full disk always has its own kind.
+  CacheError as(std::string_view failure, Kind kind = Kind::OperationFailed) const;
   operator Error() const { return {reason, reason}; }
 };
 

@@ -2,6 +2,7 @@
 
 #include "crypto/hash.h"
 #include "support/backend.h"
+#include "support/full_disk.h"
 #include "support/must.h"
 #include "support/silent_secrets.h"
 
@@ -156,6 +157,24 @@ TEST_F(LocalVaults, OpenFromARememberedSessionAfterARestart) {
   backend.call("sek_disable_auto_unlock", user);
   EXPECT_EQ(backend.error_of("km_local_vault_restore_session", user), "SEK not found in keychain");
   EXPECT_EQ(backend.call("km_is_logged_in"), false);
+}
+
+TEST_F(LocalVaults, OpenWhileTheDiskIsFull) {
+  std::string id = text(create("a", "correct horse"), "userId");
+  remember(id);
+  json::value status, restored;
+  bridge::Answer unlocked;
+  {
+    test::FullDisk disk;
+    backend.restart();
+    status = backend.call("cache_init_device");
+    restored = backend.call("km_local_vault_restore_session", {{"userId", id}});
+    backend.call("km_logout");
+    unlocked = backend.wait(backend.begin("km_local_vault_unlock", with(id, "correct horse")));
+  }
+  EXPECT_EQ(status, R"("ready")");
+  EXPECT_EQ(restored.at("success"), true);
+  EXPECT_TRUE(unlocked);
 }
 
 /// The change has succeeded, even if the credential store can't delete the remembered session's key.

@@ -187,6 +187,13 @@ TEST_F(PageSql, RollsBackABatchWhenAStatementFails) {
   ASSERT_TRUE(connection_.with_cache_db(nested));
 }
 
+TEST_F(PageSql, NamesAFullDisk) {
+  run(connection_, "PRAGMA max_page_count = 1");
+  auto result =
+      page("INSERT INTO cache_metadata (key, value) VALUES ('k', ?1)", "run", {std::string(100'000, 'x')});
+  EXPECT_EQ(Error(result.error()).kind, ErrorKind::diskFull);
+}
+
 TEST(SqlBatchStatement, IsReadFromAnObjectOrAList) {
   auto read = [](std::string_view text) { return record::from_json<SqlBatchStatement>(json::parse(text)); };
   EXPECT_EQ(test::must(read(R"({"sql":"a","method":"all"})")).params.size(), 0u);

@@ -1426,6 +1426,8 @@ export type ErrorKind =
   | "notText"
   /** damaged, changed or withdrawn, so it must be downloaded again */
   | "updateUnusable"
+  /** so the vault can't be changed */
+  | "diskFull"
 
 export interface ExportHostRef {
   id: string

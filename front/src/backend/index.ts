@@ -15,13 +15,19 @@ export interface Events extends contract.Events, PageEvents {}
  *  for the user. */
 export const kindOf = (reason: unknown) => (reason as { kind?: ErrorKind } | null)?.kind ?? "other"
 
+/** The back end's own sentence would only say that something failed. */
+function nameFullDisk(reason: unknown): never {
+  if (kindOf(reason) === "diskFull") Object.assign(reason as object, { toString: () => "The disk is full." })
+  throw reason
+}
+
 /** Calls a command of the back end. For errors, see `kindOf`. */
 export function call<C extends keyof Commands>(
   command: C,
   ...args: Parameters<Commands[C]>
 ): Promise<ReturnType<Commands[C]>> {
   const [named]: [object?] = args
-  return window.__VOSTEL__.invoke(command, named) as Promise<ReturnType<Commands[C]>>
+  return window.__VOSTEL__.invoke(command, named).catch(nameFullDisk) as Promise<ReturnType<Commands[C]>>
 }
 
 /** Listens to an event of the back end. Returns a function that stops listening. */

@@ -2,6 +2,7 @@ import { expect, onTestFinished, test, vi } from "vitest"
 
 import "../../stand-in/backend"
 import { refusal } from "../../stand-in/part"
+import { call } from "../backend"
 import { useQuestions } from "../ui/questions"
 import { createVault, enterNewVault, go, lock, removeVault, start, unlock, useVault, vaultNow } from "./store"
 
@@ -55,6 +56,20 @@ test("a vault asks for its password when the key that opens it automatically is 
   answer({ km_local_vault_restore_session: () => Promise.reject("SEK not found in keychain") })
   await start()
   expect(stage()).toMatchObject({ at: "unlock" })
+})
+
+test("a vault opens even if the disk is full, and errors name the full disk", async () => {
+  const [vault] = useVault.getState().vaults
+  await lock()
+  answer({
+    cache_set_active_user_verified: () => Promise.reject(refusal("diskFull", "Cache operation failed.")),
+  })
+  await unlock(vault!.userId, "correct horse")
+  expect(stage()).toEqual({ at: "open", userId: vault!.userId })
+  const { userId } = vault!
+  expect(String(await call("cache_set_active_user_verified", { userId }).catch((reason) => reason))).toBe(
+    "The disk is full.",
+  )
 })
 
 test("a lost database key is reported, not taken for a computer without vaults", async () => {

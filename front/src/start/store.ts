@@ -128,7 +128,10 @@ export async function recover(userId: string, words: string, newPassword: string
 }
 
 async function enter(userId: string) {
-  await call("cache_set_active_user_verified", { userId })
+  await call("cache_set_active_user_verified", { userId }).catch(async (reason) => {
+    // Only the next start needs this. A full disk must not keep users out of their vaults.
+    if (!(await call("km_is_logged_in"))) throw reason
+  })
   await refreshVaults()
   go({ at: "open", userId })
 }

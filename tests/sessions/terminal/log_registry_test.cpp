@@ -1,9 +1,6 @@
 #include "sessions/terminal/log_registry.h"
 
-#include <sys/resource.h>
-
-#include <csignal>
-
+#include "support/full_disk.h"
 #include "support/road.h"
 
 /// Which sessions are logged, and which states are sent to pages.
@@ -90,15 +87,11 @@ TEST_F(LogRegistry, ReportsWhyASessionHasNoLog) {
 TEST_F(LogRegistry, ReportsFailureWhenTheLastBytesCantBeWritten) {
   auto log = start("s1")->session_log;
   heard();
-  // Limits the size of files, to fail as on a full disk.
-  std::signal(SIGXFSZ, SIG_IGN);
-  rlimit before;
-  ::getrlimit(RLIMIT_FSIZE, &before);
-  rlimit limited{10'000, before.rlim_max};
-  ::setrlimit(RLIMIT_FSIZE, &limited);
-  EXPECT_TRUE(log->write_at_end(Bytes(20'000)));
-  end("s1");
-  ::setrlimit(RLIMIT_FSIZE, &before);
+  {
+    test::FullDisk disk(10'000);
+    EXPECT_TRUE(log->write_at_end(Bytes(20'000)));
+    end("s1");
+  }
   EXPECT_THAT(heard(), ElementsAre("s1 failed"));
 }
 
