@@ -22,6 +22,9 @@ struct HostKeyTarget {
   vault::SharedHost host;
   std::string username;      ///< the user name for sign-in: the host's own, or an identity's
   bool has_stored_password;  ///< whether a stored password will be sent to it
+  std::string way = {};      ///< see Place
+
+  Place place() const { return {host->host, host->port, way}; }
 };
 
 enum class JumpStage { connecting, verified, signedIn };

@@ -1,6 +1,9 @@
+#include <algorithm>
+
 #include "base/log.h"
 #include "connect/commands.h"
 #include "connect/connection_manager.h"
+#include "connect/jump_chain.h"
 
 namespace vostel::connect {
 namespace {
@@ -22,17 +25,43 @@ Result<void> ssh_cancel_connection(ConnectionManager& connections, std::string c
   return connections.cancel_connection(connectionId);
 }
 
+/// The places of a host: its own, and those where it's a jump host on the way to others.
+std::vector<Place> places_of(const std::unordered_map<std::string, vault::SharedHost>& hosts,
+                             const std::string& host_id, const std::string& hostname, uint16_t port) {
+  std::vector<Place> places;
+  for (auto& [id, host] : hosts) {
+    auto way = resolve_jump_chain(hosts, id);
+    if (!way) continue;
+    way->push_back({id, host});
+    auto place = std::ranges::find(*way, host_id, &JumpHop::host_id);
+    if (place != way->end()) places.emplace_back(hostname, port, way_through({way->begin(), place}));
+  }
+  return places;
+}
+
 /// Stops trusting the host key of an address, on this device and in all personal hosts. Returns the ids of
-/// the hosts that had it. Their stored entries still contain it.
+/// the hosts that had it. Their stored entries still contain it. Behind jump hosts, the same address is
+/// another server: only those of the host with the id `hostId` count, and none without an id.
 Task<Result<std::vector<std::string>>> host_forget_host_key(vault::HostManagerState& hosts,
                                                             KnownHostsStore& known_hosts,
                                                             account::Scope& scope, std::string hostname,
-                                                            uint16_t port) {
+                                                            uint16_t port,
+                                                            std::optional<std::string> hostId) {
   if (!scope.user_id()) co_return fail("Not signed in");
-  CO_TRY(
-      co_await known_hosts.change([=](KnownHosts& known) { return known.forget_endpoint(hostname, port); }));
+  std::vector places{Place(hostname, port)};
+  std::optional<std::string> stored;
+  if (auto host = hostId ? hosts.find(*hostId) : nullptr) {
+    places = places_of(hosts.all(), *hostId, hostname, port);
+    stored = host->serverFingerprint;
+  }
+  CO_TRY(co_await known_hosts.change([=](KnownHosts& known) {
+    return std::ranges::count_if(places, [&](auto& place) { return known.forget(place, stored); }) > 0;
+  }));
   if (!scope.is_open()) co_return fail("The signed-in account changed");
-  auto cleared = hosts.clear_endpoint_fingerprints(hostname, port);
+  auto cleared = hosts.clear_fingerprints([&](const std::string& id, const vault::SshHost& host) {
+    auto hops = resolve_jump_chain(hosts.all(), id);
+    return hops && std::ranges::count(places, Place(host.host, host.port, way_through(*hops)));
+  });
   hosts_log.info("[HostManager] host_forget_host_key: forgot the endpoint, {} personal host(s) cleared",
                  cleared.size());
   co_return cleared;
@@ -41,7 +70,8 @@ Task<Result<std::vector<std::string>>> host_forget_host_key(vault::HostManagerSt
 }  // namespace
 
 void add_connection_commands(bridge::Commands& commands) {
-  commands.add("host_forget_host_key", bridge::all_windows, host_forget_host_key, {"hostname", "port"});
+  commands.add("host_forget_host_key", bridge::all_windows, host_forget_host_key,
+               {"hostname", "port", "hostId"});
   commands.add("ssh_confirm_fingerprint", bridge::all_windows, ssh_confirm_fingerprint,
                {"connectionId", "accept", "hostId", "questionId"});
   commands.add("ssh_cancel_connection", bridge::all_windows, ssh_cancel_connection, {"connectionId"});

@@ -128,6 +128,7 @@ Task<Result<Route, ConnectError>> Connector::plan(const ConnectInput& input, Pur
     route.push_back(CO_TRY(co_await prepare(input, purpose, asker, position, hop.host_id, hop.host)));
   }
   route.push_back(std::move(target));
+  for (size_t at = 0; at < route.size(); ++at) route[at].target.way = way_through(std::span(*hops).first(at));
   auto needs_touch = [](const RouteServer& server) { return server.credential.security_key.has_value(); };
   if (purpose == Purpose::agent && std::ranges::any_of(route, needs_touch))
     co_return failed(

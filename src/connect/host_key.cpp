@@ -103,11 +103,10 @@ class PageAsker::Check {
     fingerprint_log.info("[Fingerprint] calculate_fingerprint: Successfully calculated fingerprint: {}",
                          fingerprint_);
     known_ = CO_TRY(co_await states_.known_hosts.load());
-    confirmed_ = known_.pin_is_confirmed(host_.host, host_.port, fingerprint_);
-    auto stored =
-        known_.expected_key(host_.host, host_.port, host_.serverFingerprint).transform([](const Pin& key) {
-          return key.fingerprint;
-        });
+    confirmed_ = known_.is_confirmed(target_.place(), host_.serverFingerprint, fingerprint_);
+    auto stored = known_.expected_key(target_.place(), host_.serverFingerprint).transform([](const Pin& key) {
+      return key.fingerprint;
+    });
     log_comparison(stored, fingerprint_);
 
     if (!stored)
@@ -116,10 +115,9 @@ class PageAsker::Check {
       CO_TRY(co_await recognise());
     else
       CO_TRY(co_await accept_change(*stored));
-    CO_TRY(co_await keep([host = target_.host, key = fingerprint_, type = key_type_,
+    CO_TRY(co_await keep([place = target_.place(), key = fingerprint_, type = key_type_,
                           confirmed = confirmed_](KnownHosts& known) {
-      return confirmed ? known.pin_confirmed(host->host, host->port, key, type)
-                       : known.pin_seen(host->host, host->port, key, type);
+      return confirmed ? known.pin_confirmed(place, key, type) : known.pin_seen(place, key, type);
     }));
     co_return co_await approve_identity();
   }
@@ -143,7 +141,7 @@ class PageAsker::Check {
   Task<Result<void>> recognise() {
     bool trusted_unseen = policy_ == HostKeyPolicy::password && !target_.has_stored_password;
     // A key that was seen here before may come from a first connection whose key nobody has checked.
-    bool is_from_vault = !known_.pin(host_.host, host_.port);
+    bool is_from_vault = !known_.pin(target_.place(), host_.serverFingerprint);
     if (!confirmed_ && !trusted_unseen) CO_TRY(co_await ask_to_trust(is_from_vault ? fingerprint_ : ""));
     log.info("[SSH] Fingerprint matches - proceeding with connection");
     if (!host_.serverFingerprint) CO_TRY(save_in_host());
@@ -298,9 +296,8 @@ std::string_view log_text(HostKeyPolicy policy) {
 }
 
 Task<std::optional<Pin>> PageAsker::known_key(const HostKeyTarget& target) {
-  auto& host = *target.host;
   auto known = co_await manager_.states_.known_hosts.load();
-  co_return known ? known->expected_key(host.host, host.port, host.serverFingerprint) : std::nullopt;
+  co_return known ? known->expected_key(target.place(), target.host->serverFingerprint) : std::nullopt;
 }
 
 Task<Result<void>> PageAsker::trust(const HostKeyTarget& target, const wire::PublicKey& key) {

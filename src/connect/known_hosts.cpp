@@ -2,7 +2,6 @@
 
 #include "base/log.h"
 #include "rt/threads.h"
-#include "vault/host_text.h"
 
 namespace vostel::connect {
 namespace {
@@ -41,31 +40,32 @@ json::value Pin::to_json() const {
                                    type.empty() ? std::nullopt : std::optional(type)});
 }
 
-const Pin* KnownHosts::pin(std::string_view host, uint16_t port) const {
-  auto found = pins.find(vault::host_port_key(host, port));
-  return found == pins.end() ? nullptr : &found->second;
+const Pin* KnownHosts::pin(const Place& place, const std::optional<std::string>& stored) const {
+  if (auto found = pins.find(place.name()); found != pins.end()) return &found->second;
+  auto found = pins.find(place.endpoint);
+  return found != pins.end() && found->second.fingerprint == stored ? &found->second : nullptr;
 }
 
-std::optional<Pin> KnownHosts::expected_key(std::string_view host, uint16_t port,
-                                            std::optional<std::string> stored) const {
-  if (auto* known = pin(host, port)) return *known;
+std::optional<Pin> KnownHosts::expected_key(const Place& place,
+                                            const std::optional<std::string>& stored) const {
+  if (auto* known = pin(place, stored)) return *known;
   if (!stored) return {};
-  return Pin{std::move(*stored)};
+  return Pin{*stored};
 }
 
-bool KnownHosts::pin_is_confirmed(std::string_view host, uint16_t port, std::string_view fingerprint) const {
-  auto* known = pin(host, port);
+bool KnownHosts::is_confirmed(const Place& place, const std::optional<std::string>& stored,
+                              std::string_view fingerprint) const {
+  auto* known = pin(place, stored);
   return known && known->confirmed && known->fingerprint == fingerprint;
 }
 
-bool KnownHosts::pin_confirmed(std::string_view host, uint16_t port, std::string fingerprint,
-                               std::string type) {
-  return put(pins, vault::host_port_key(host, port), Pin{std::move(fingerprint), true, std::move(type)});
+bool KnownHosts::pin_confirmed(const Place& place, std::string fingerprint, std::string type) {
+  return put(pins, place.name(), Pin{std::move(fingerprint), true, std::move(type)});
 }
 
-bool KnownHosts::pin_seen(std::string_view host, uint16_t port, std::string fingerprint, std::string type) {
-  bool confirmed = pin_is_confirmed(host, port, fingerprint);
-  return put(pins, vault::host_port_key(host, port), Pin{std::move(fingerprint), confirmed, std::move(type)});
+bool KnownHosts::pin_seen(const Place& place, std::string fingerprint, std::string type) {
+  bool confirmed = is_confirmed(place, {}, fingerprint);
+  return put(pins, place.name(), Pin{std::move(fingerprint), confirmed, std::move(type)});
 }
 
 HostKeyCheck KnownHosts::check_approval(const std::string& host_id, const std::string& identity_id,
@@ -83,10 +83,11 @@ bool KnownHosts::record_approval(const std::string& host_id, const std::string& 
              Approval{vault::host_port_key(host, port), std::move(fingerprint)});
 }
 
-bool KnownHosts::forget_endpoint(std::string_view host, uint16_t port) {
-  auto endpoint = vault::host_port_key(host, port);
-  return pins.erase(endpoint) +
-         std::erase_if(approvals, [&](auto& approval) { return approval.second.endpoint == endpoint; });
+bool KnownHosts::forget(const Place& place, const std::optional<std::string>& stored) {
+  size_t removed = pins.erase(place.name());
+  if (pin(place, stored)) removed += pins.erase(place.endpoint);
+  return removed +
+         std::erase_if(approvals, [&](auto& approval) { return approval.second.endpoint == place.endpoint; });
 }
 
 void KnownHosts::learn(KnownHosts others) {

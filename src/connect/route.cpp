@@ -4,7 +4,6 @@
 
 #include "base/log.h"
 #include "connect/host_words.h"
-#include "vault/host_text.h"
 
 namespace vostel::connect {
 namespace {
@@ -114,15 +113,11 @@ class RouteWalk {
   /// The connections to the servers to which the user is signed in, in the order of the route.
   std::vector<SshConnection>& signed_in() { return result_->connections_; }
 
-  std::string address(const RouteServer& server) const {
-    return vault::host_port_key(server.target.host->host, server.target.host->port);
-  }
-
   /// The algorithms to offer, best first. If the server has several keys, those of the known key come first,
   /// so that the server presents it.
   std::vector<std::string> host_key_algorithms(const RouteServer& server) const {
     auto all = wire::ssh::Algorithms().host_keys;
-    auto known = options_.known_key_algorithms.find(address(server));
+    auto known = options_.known_key_algorithms.find(server.target.place().name());
     if (known == options_.known_key_algorithms.end()) return all;
     auto names = known->second;
     std::ranges::copy_if(all, std::back_inserter(names),
@@ -174,7 +169,7 @@ class RouteWalk {
     log.info("[SSH] Host {} has several keys; going on with the known {} key", server.target.host_id,
              other->host_key().algorithm());
     auto names = other->host_key().signature_algorithms();
-    options_.known_key_algorithms[address(server)] = {names.begin(), names.end()};
+    options_.known_key_algorithms[server.target.place().name()] = {names.begin(), names.end()};
     current_ = std::move(other);
   }
 

@@ -16,7 +16,7 @@ struct RouteServer {
 /// The route to a host: the jump hosts in order, followed by the host itself.
 using Route = std::vector<RouteServer>;
 
-/// For servers with several keys: the signature algorithms of the known key, by host_port_key().
+/// For servers with several keys: the signature algorithms of the known key, by Place::name().
 using KnownKeyAlgorithms = std::map<std::string, std::vector<std::string>>;
 
 struct RouteOptions {

@@ -11,15 +11,16 @@ constexpr std::string_view advice = "Connect to it once in vostel, then try agai
 
 }  // namespace
 
-std::optional<Pin> UnattendedAsker::expected_key(const KnownHosts& known, const vault::SshHost& host) const {
-  bool stored_counts = accepted_ == KnownKeys::pinned_or_stored;
-  return known.expected_key(host.host, host.port, stored_counts ? host.serverFingerprint : std::nullopt);
+std::optional<Pin> UnattendedAsker::expected_key(const KnownHosts& known, const HostKeyTarget& target) const {
+  auto& stored = target.host->serverFingerprint;
+  bool is_accepted = accepted_ == KnownKeys::pinned_or_stored || known.pin(target.place(), stored);
+  return is_accepted ? known.expected_key(target.place(), stored) : std::nullopt;
 }
 
 Task<std::optional<Pin>> UnattendedAsker::known_key(const HostKeyTarget& target) {
   talking_ = true;
   auto known = co_await known_hosts_.load();
-  co_return known ? expected_key(*known, *target.host) : std::nullopt;
+  co_return known ? expected_key(*known, target) : std::nullopt;
 }
 
 Task<Result<void>> UnattendedAsker::trust(const HostKeyTarget& target, const wire::PublicKey& key) {
@@ -28,7 +29,7 @@ Task<Result<void>> UnattendedAsker::trust(const HostKeyTarget& target, const wir
   auto policy = settings_.host_key_policy();
   auto known = CO_TRY(co_await known_hosts_.load());
 
-  auto expected = expected_key(known, host);
+  auto expected = expected_key(known, target);
   if (!expected && policy == HostKeyPolicy::refuse) co_return unknown_key_refused(host, fingerprint);
   if (!expected)
     co_return fail(fmt::format("vostel has not seen the host key of \"{}\" yet. {}", host.name, advice));
@@ -39,7 +40,7 @@ Task<Result<void>> UnattendedAsker::trust(const HostKeyTarget& target, const wir
                     host.name));
 
   bool must_be_confirmed = policy != HostKeyPolicy::password || target.has_stored_password;
-  if (must_be_confirmed && !known.pin_is_confirmed(host.host, host.port, fingerprint)) {
+  if (must_be_confirmed && !known.is_confirmed(target.place(), host.serverFingerprint, fingerprint)) {
     auto text = fmt::format(
         "vostel connects to \"{}\" only once its host key was confirmed on this device "
         "(Settings › SSH › New host keys). {}",

@@ -35,7 +35,7 @@ class UnattendedAsker final : public Asker {
   bool lacks_secret() const { return lacks_secret_; }
 
  private:
-  std::optional<Pin> expected_key(const KnownHosts& known, const vault::SshHost& host) const;
+  std::optional<Pin> expected_key(const KnownHosts& known, const HostKeyTarget& target) const;
 
   KnownHostsStore& known_hosts_;
   settings::Settings settings_;

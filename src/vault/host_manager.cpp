@@ -3,7 +3,6 @@
 #include <algorithm>
 
 #include "base/log.h"
-#include "vault/host_text.h"
 
 namespace vostel::vault {
 namespace {
@@ -68,13 +67,11 @@ Result<void, VaultError> HostManagerState::update_host_fingerprint(const std::st
   return {};
 }
 
-std::vector<std::string> HostManagerState::clear_endpoint_fingerprints(std::string_view hostname,
-                                                                       uint16_t port) {
-  auto endpoint = host_port_key(hostname, port);
+std::vector<std::string> HostManagerState::clear_fingerprints(
+    const std::function<bool(const std::string& host_id, const SshHost& host)>& concerned) {
   std::vector<std::string> cleared;
   for (auto& [id, host] : hosts_) {
-    if (host->teamId || !host->serverFingerprint || host_port_key(host->host, host->port) != endpoint)
-      continue;
+    if (host->teamId || !host->serverFingerprint || !concerned(id, *host)) continue;
     auto changed = std::make_shared<SshHost>(*host);
     changed->serverFingerprint.reset();
     host = std::move(changed);

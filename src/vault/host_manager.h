@@ -1,5 +1,6 @@
 #pragma once
 
+#include <functional>
 #include <map>
 #include <memory>
 #include <unordered_map>
@@ -45,8 +46,10 @@ class HostManagerState {
   /// Stores the host key that the user has accepted, until the host is unloaded. The pages store it
   /// permanently.
   Result<void, VaultError> update_host_fingerprint(const std::string& host_id, std::string fingerprint);
-  /// Removes the host key from all personal hosts at an endpoint, and returns their ids in ascending order.
-  std::vector<std::string> clear_endpoint_fingerprints(std::string_view hostname, uint16_t port);
+  /// Removes the host key from all personal hosts for which `concerned` returns true. Returns the ids of
+  /// those that had one, in ascending order.
+  std::vector<std::string> clear_fingerprints(
+      const std::function<bool(const std::string& host_id, const SshHost& host)>& concerned);
 
   /// False when the host wasn't open.
   bool unload_host(const std::string& host_id);

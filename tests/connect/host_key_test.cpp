@@ -151,11 +151,74 @@ TEST_F(HostKeys, AreRecognizedWhenTheHostHasAnAdditionalKey) {
 
   // A key of the same type has replaced the known one, so the host's other keys don't matter.
   must(run(known_hosts().change([&](KnownHosts& pins) {
-    return pins.pin_confirmed(box.host, box.port, "SHA256:old", std::string(known.algorithm()));
+    return pins.pin_confirmed({box.host, box.port}, "SHA256:old", std::string(known.algorithm()));
   })));
   count_connections();
   EXPECT_EQ(error_of(to("box")), "");
   EXPECT_EQ(count_connections(), 1u);
+}
+
+/// Private addresses exist in many networks.
+TEST_F(HostKeys, BelongToTheAddressBehindItsJumpHosts) {
+  add_connection_commands(commands);
+  set_policy("always");
+  std::map<std::string, Sshd> gates;
+  for (auto* name : {"one", "two"}) {
+    auto port = gates.emplace(name, test::SshdOptions{.authorized_keys = user_key()}).first->second.port();
+    add(host(name, port));
+    EXPECT_EQ(error_of(to(name)), "");
+  }
+  struct Case {
+    std::string pinned_behind, stored, asked;
+  };
+  Place address("localhost", server.port());
+
+  // An earlier version saved keys by address alone. One that agrees with the host's entry is still trusted.
+  must(run(
+      known_hosts().change([&](KnownHosts& known) { return known.pin_confirmed(address, fingerprint); })));
+  auto confirmed = host("box", server.port());
+  confirmed.host = "localhost";
+  confirmed.jumpHostIds = {"two"};
+  confirmed.serverFingerprint = fingerprint;
+  add(confirmed);
+  questions.clear();
+  EXPECT_EQ(error_of(to("box")), "");
+  EXPECT_EQ(kind_asked(), "");
+  call("host_forget_host_key", {{"hostname", "localhost"}, {"port", server.port()}, {"hostId", "box"}});
+  forget_host_key("localhost", server.port());
+
+  for (auto& [pinned_behind, stored, asked] : std::initializer_list<Case>{
+           {"one", "", "firstUse"},
+           {"two", "", "changed"},
+           {"", "", "firstUse"},  // from an earlier version, and maybe another server's
+           {"", "SHA256:old", "changed"},
+       }) {
+    KnownHosts before = must(run(known_hosts().load()));
+    auto place = address;
+    if (!pinned_behind.empty()) place.way = fmt::format("127.0.0.1:{}", gates.at(pinned_behind).port());
+    must(run(
+        known_hosts().change([&](KnownHosts& known) { return known.pin_confirmed(place, "SHA256:old"); })));
+    auto target = host("box", server.port());
+    target.host = "localhost";
+    target.jumpHostIds = {"two"};
+    if (!stored.empty()) target.serverFingerprint = stored;
+    add(target);
+    for (auto& expected : {asked, std::string()}) {
+      questions.clear();
+      EXPECT_EQ(error_of(to("box")), "");
+      EXPECT_EQ(kind_asked(), expected) << pinned_behind << ", " << stored;
+    }
+    UnattendedAsker asker(back_end, known_hosts(), settings::Settings(settings_file), {}, KnownKeys::pinned);
+    EXPECT_TRUE(run(connector().open(to("box"), Purpose::agent, asker)));
+
+    // Forgetting the key leaves that of the same address elsewhere.
+    call("host_forget_host_key", {{"hostname", "localhost"}, {"port", server.port()}, {"hostId", "box"}});
+    auto known = must(run(known_hosts().load()));
+    EXPECT_EQ(known.pins.contains(place.name()), pinned_behind != "two") << pinned_behind;
+    known.forget(place);
+    EXPECT_EQ(known.pins, before.pins);
+    must(run(known_hosts().change([&](KnownHosts& now) { return now = before, true; })));
+  }
 }
 
 /// If a host's address is changed while the question is open, the old server's key must not be saved for it.
@@ -188,7 +251,7 @@ TEST_F(HostKeys, RequireApprovalBeforeAnIdentityIsSent) {
   // Accepting the changed key also approves the identity.
   must(run(known_hosts().change([&](KnownHosts& known) {
     known.record_approval("box", "i", "localhost", server.port(), "SHA256:old");
-    return known.pin_seen("localhost", server.port(), "SHA256:old");
+    return known.pin_seen({"localhost", server.port()}, "SHA256:old");
   })));
   EXPECT_EQ(connect(false, {}, "i"), "");
   EXPECT_EQ(kind_asked(), "changed");
@@ -206,13 +269,14 @@ TEST_F(HostKeys, SurviveADamagedFileAndAnotherAccount) {
   must(write_file(file, as_bytes("damaged")));
   EXPECT_EQ(connect(false), "");
   EXPECT_EQ(kind_asked(), "");
-  must(run(known_hosts().change([](KnownHosts& known) { return known.pin_seen("other", 22, "SHA256:x"); })));
+  must(
+      run(known_hosts().change([](KnownHosts& known) { return known.pin_seen({"other", 22}, "SHA256:x"); })));
 
   // Also after a restart.
   KnownHostsStore again(*keys.scope(), folder.path(), device_keys);
   auto known = must(run(again.load()));
-  EXPECT_TRUE(known.pin_is_confirmed("localhost", server.port(), fingerprint));
-  EXPECT_TRUE(known.pin("other", 22));
+  EXPECT_TRUE(known.is_confirmed({"localhost", server.port()}, {}, fingerprint));
+  EXPECT_TRUE(known.pin({"other", 22}, {}));
 
   auto former = keys.scope();
   sign_in("u2");
@@ -224,7 +288,7 @@ TEST_F(HostKeys, SurviveADamagedFileAndAnotherAccount) {
 
 TEST_F(HostKeys, AreRestoredOnceTheirFileIsReadableAgain) {
   auto see = [&](KnownHostsStore& store, std::string host, std::string key) {
-    must(run(store.change([=](KnownHosts& known) { return known.pin_confirmed(host, 22, key); })));
+    must(run(store.change([=](KnownHosts& known) { return known.pin_confirmed({host, 22}, key); })));
   };
   see(known_hosts(), "old", "a");
   see(known_hosts(), "both", "a");
@@ -239,10 +303,10 @@ TEST_F(HostKeys, AreRestoredOnceTheirFileIsReadableAgain) {
   for (int start = 0; start < 2; ++start) {
     KnownHostsStore again(*keys.scope(), folder.path(), device_keys);
     auto known = must(run(again.load()));
-    EXPECT_EQ(known.pin_is_confirmed("old", 22, "a"), start == 0);
-    EXPECT_TRUE(known.pin_is_confirmed("both", 22, "b"));
+    EXPECT_EQ(known.is_confirmed({"old", 22}, {}, "a"), start == 0);
+    EXPECT_TRUE(known.is_confirmed({"both", 22}, {}, "b"));
     // A removed host must not come back.
-    must(run(again.change([](KnownHosts& known) { return known.forget_endpoint("old", 22); })));
+    must(run(again.change([](KnownHosts& known) { return known.forget({"old", 22}); })));
   }
 }
 
@@ -259,12 +323,12 @@ TEST_F(HostKeys, AreRemovedForAnAddress) {
   add_known("a", "BOX-7 ");
   add_known("of team", "box-7", "t1");
   add_known("elsewhere", "box-8");
-  must(run(known_hosts().change([](KnownHosts& known) { return known.pin_confirmed("box-7", 22, "x"); })));
+  must(run(known_hosts().change([](KnownHosts& known) { return known.pin_confirmed({"box-7", 22}, "x"); })));
 
   json::object endpoint{{"hostname", " BOX-7 "}, {"port", 22}};
   EXPECT_EQ(call("host_forget_host_key", endpoint), (json::array{"a", "b"}));
   EXPECT_EQ(call("host_forget_host_key", endpoint), json::array());
-  EXPECT_FALSE(must(run(known_hosts().load())).pin("box-7", 22));
+  EXPECT_FALSE(must(run(known_hosts().load())).pin({"box-7", 22}, {}));
   for (auto* kept : {"of team", "elsewhere"}) EXPECT_TRUE(hosts().find(kept)->serverFingerprint) << kept;
   keys.end_session();
   EXPECT_EQ(error_of("host_forget_host_key", endpoint), "Not signed in");
@@ -272,12 +336,12 @@ TEST_F(HostKeys, AreRemovedForAnAddress) {
 
 TEST(KnownHosts, RemovesAnAddressWithItsApprovals) {
   KnownHosts known;
-  EXPECT_TRUE(known.pin_confirmed(" Box.example ", 22, "a"));
-  EXPECT_FALSE(known.pin_seen("box.example", 22, "a"));
-  EXPECT_TRUE(known.pin_is_confirmed("BOX.EXAMPLE", 22, "a"));
-  EXPECT_TRUE(known.pin_seen("box.example", 22, "b"));  // another key, which isn't confirmed
-  EXPECT_FALSE(known.pin_is_confirmed("box.example", 22, "b"));
-  EXPECT_TRUE(known.pin_seen("box.example", 2222, "a"));
+  EXPECT_TRUE(known.pin_confirmed({" Box.example ", 22}, "a"));
+  EXPECT_FALSE(known.pin_seen({"box.example", 22}, "a"));
+  EXPECT_TRUE(known.is_confirmed({"BOX.EXAMPLE", 22}, {}, "a"));
+  EXPECT_TRUE(known.pin_seen({"box.example", 22}, "b"));  // another key, which isn't confirmed
+  EXPECT_FALSE(known.is_confirmed({"box.example", 22}, {}, "b"));
+  EXPECT_TRUE(known.pin_seen({"box.example", 2222}, "a"));
   EXPECT_TRUE(known.record_approval("h", "i", "box.example", 22, "b"));
   EXPECT_TRUE(known.record_approval("h", "j", "box.example", 2222, "a"));
   EXPECT_EQ(known.check_approval("h", "i", "box.example", 22, "b"), HostKeyCheck::approved);
@@ -288,8 +352,8 @@ TEST(KnownHosts, RemovesAnAddressWithItsApprovals) {
             R"("approvals":{"h\ni":{"endpoint":"box.example:22","fingerprint":"b"},)"
             R"("h\nj":{"endpoint":"box.example:2222","fingerprint":"a"}}})");
 
-  EXPECT_TRUE(known.forget_endpoint("box.example", 22));
-  EXPECT_FALSE(known.forget_endpoint("box.example", 22));
+  EXPECT_TRUE(known.forget({"box.example", 22}));
+  EXPECT_FALSE(known.forget({"box.example", 22}));
   EXPECT_EQ(known.check_approval("h", "i", "box.example", 22, "b"), HostKeyCheck::notYetApproved);
   EXPECT_EQ(known.check_approval("h", "j", "box.example", 2222, "a"), HostKeyCheck::approved);
 }

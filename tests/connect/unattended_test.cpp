@@ -36,8 +36,8 @@ TEST_F(Road, AcceptsOnlyKnownKeysWithoutAUser) {
     forget_host_key("box.example", 22);
     if (pin)
       must(run(known_hosts().change([pin = *pin](KnownHosts& known) {
-        return pin.confirmed ? known.pin_confirmed("Box.example", 22, pin.fingerprint)
-                             : known.pin_seen("box.example ", 22, pin.fingerprint);
+        return pin.confirmed ? known.pin_confirmed({"Box.example", 22}, pin.fingerprint)
+                             : known.pin_seen({"box.example ", 22}, pin.fingerprint);
       })));
     HostKeyTarget target{.host_id = "box",
                          .host = std::make_shared<vault::SshHost>(vault::SshHost{

@@ -58,7 +58,7 @@ class Road : public test::CommandTest {
   ConnectionManager& attempts() { return keys.scope()->get<ConnectionManager>(); }
   Connector& connector() { return keys.scope()->get<Connector>(); }
   void forget_host_key(std::string host, uint16_t port) {
-    must(run(known_hosts().change([=](KnownHosts& known) { return known.forget_endpoint(host, port); })));
+    must(run(known_hosts().change([=](KnownHosts& known) { return known.forget({host, port}); })));
   }
 
   /// The public key for servers that accept the key "user".

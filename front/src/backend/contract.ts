@@ -132,15 +132,16 @@ export interface Commands {
   /** Returns the window that the user sees at a position. Pages ask this often while something is dragged. */
   get_window_at_position(args: { x: number; y: number; excludeWindowId?: string | null }): WindowAtPosition
   hide_detached_window(args: { windowId: string }): null
-  /** Signs in to this host as this identity with a typed password, until the vault is locked. Other hosts don't get it.
-   *  Null forgets it. */
+  /** Signs in to this host as this identity with a typed password, until the vault is locked. Other hosts don't
+   *  get it. Null forgets it. */
   "host.type_password"(args: { hostId: string; identityId: string; password?: string | null }): null
   /** Returns the password that was typed for this host and this identity. */
   "host.typed_password"(args: { hostId: string; identityId: string }): string | null
   host_clear_all(): null
   /** Stops trusting the host key of an address, on this device and in all personal hosts. Returns the ids of
-   *  the hosts that had it. Their stored entries still contain it. */
-  host_forget_host_key(args: { hostname: string; port: number }): string[]
+   *  the hosts that had it. Their stored entries still contain it. Behind jump hosts, the same address is
+   *  another server: only those of the host with the id `hostId` count, and none without an id. */
+  host_forget_host_key(args: { hostname: string; port: number; hostId?: string | null }): string[]
   host_get_data(args: { hostId: string; includePassword: boolean }): SshHostData
   host_get_encrypted(args: { hostId: string; teamId?: string | null; personalWorkspaceId?: string | null; keepWrap?: KeptCekWrap | null }): EncryptedEntry
   /** Returns the hosts that have been loaded. */

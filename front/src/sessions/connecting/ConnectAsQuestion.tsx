@@ -9,7 +9,7 @@ import { type Host, useHosts } from "../../vault/hosts/store"
 import { labels, useKeys } from "../../vault/keys/store"
 import { type ConnectAs, asSaved } from "./connectAs"
 import { ForAgent } from "./ForAgent"
-import { jumpHostsOf } from "./jumpHosts"
+import { jumpHostsOf } from "../../vault/hosts/route"
 
 interface ConnectAsProps {
   pane: string

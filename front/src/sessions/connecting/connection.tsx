@@ -15,7 +15,7 @@ import { useHosts } from "../../vault/hosts/store"
 import { type KeyPrompt, hearSecurityKey } from "../../vault/keys/securityKey"
 import { type ConnectAs, asSaved } from "./connectAs"
 import { HostKey } from "./HostKey"
-import { jumpHostsOf } from "./jumpHosts"
+import { jumpHostsOf } from "../../vault/hosts/route"
 import { secretAccepted } from "./secrets"
 
 /** The progress of a connection that is being opened. */

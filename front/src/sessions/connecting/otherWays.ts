@@ -8,7 +8,7 @@ import { openTab, tabNow, useWorkspace } from "../../workspace/workspace"
 import { terminalOn } from "../terminal/terminalOn"
 import { askConnectAs } from "./ConnectAsQuestion"
 import { connectAsOf } from "./connectAs"
-import { jumpHostsOf } from "./jumpHosts"
+import { jumpHostsOf } from "../../vault/hosts/route"
 import { connectPane, disconnectedPanes } from "./paneConnections"
 
 /** Returns what may help a disconnected pane besides retrying. */

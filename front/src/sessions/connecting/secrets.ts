@@ -9,7 +9,7 @@ import {
   useKeys,
 } from "../../vault/keys/store"
 import { type ConnectAs, asSaved } from "./connectAs"
-import { jumpHostsOf } from "./jumpHosts"
+import { jumpHostsOf } from "../../vault/hosts/route"
 
 /** A password or passphrase that the vault doesn't have, or that was rejected. */
 export interface Secret {

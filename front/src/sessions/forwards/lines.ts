@@ -2,7 +2,7 @@ import type { ForwardSpec, ForwardRecord, Tunnel } from "../../backend"
 import type { StateName } from "../../ui/State"
 import { plain, reasonOf } from "../../ui/text"
 import type { Host } from "../../vault/hosts/store"
-import { jumpHostsOf } from "../connecting/jumpHosts"
+import { jumpHostsOf } from "../../vault/hosts/route"
 import { forwardKey, type useForwards } from "./store"
 
 /** A host with forwards, and the state of its connection for them. */

@@ -8,21 +8,32 @@ import {
 } from "../../backend"
 import { deleting, inTurn, inserting } from "../entries"
 import { clearHostKey } from "./changeHost"
+import { wayOf } from "./route"
 import { type Host, endpointOf, useHosts } from "./store"
 
 // The accepted host keys, with the times at which they were seen. They are only for display and comparison: the back
 // end decides which keys to trust from its own data.
 
-/** Writes an address the way the back end compares it. */
-const addressOf = ({ host, port }: Pick<Host, "host" | "port">) => ({
-  hostname: host.trim().toLowerCase(),
-  port,
-})
+/** Where a host key was seen: an address, in the form in which the back end compares it, and the way there. */
+function placeOf({ id, host, port }: Host) {
+  const way = wayOf(id, useHosts.getState().hosts)
+  const hostname = host.trim().toLowerCase()
+  return { hostname: way ? `${hostname} via ${way}` : hostname, port }
+}
 
-/** Returns what was seen of the host key at an address, or null. */
-export async function seenHostKey(host: Pick<Host, "host" | "port">): Promise<SeenHostKey | null> {
+/** Returns what was seen of a host's key, or null. */
+export async function seenHostKey(host: Host): Promise<SeenHostKey | null> {
+  const place = placeOf(host)
+  const seen = await seenAt(place)
+  const hostname = place.hostname.split(" via ")[0]!
+  if (seen || hostname === place.hostname) return seen
+  // An earlier version recorded the address alone, which may be that of another server.
+  const old = await seenAt({ ...place, hostname })
+  return old?.hostEntryId === host.id ? old : null
+}
+
+async function seenAt(address: ReturnType<typeof placeOf>): Promise<SeenHostKey | null> {
   const { userId } = useHosts.getState()
-  const address = addressOf(host)
   const hash = await call("fingerprint_hostname_hash", { ...address, expectedUserId: userId })
   const { rows } = await call("cache_execute_sql", {
     sql: "SELECT * FROM cache_encrypted_fingerprint WHERE cacheOwnerUserId = ? AND hostnameHash = ?",
@@ -60,7 +71,7 @@ async function note({ hostId, fingerprint, hostKeyType }: AcceptedKey) {
   const isSame = before?.fingerprint === fingerprint
   const history = before?.history ?? []
   const writing = await writingHostKey(userId, {
-    ...addressOf(host),
+    ...placeOf(host),
     ...{ fingerprint, hostKeyType, algorithm: "sha256" },
     ...{ hostName: host.name, username: host.username, hostEntryId: hostId },
     ...(before && { id: before.id }),
@@ -71,14 +82,18 @@ async function note({ hostId, fingerprint, hostKeyType }: AcceptedKey) {
   await call("cache_execute_sql_batch", { statements })
 }
 
-/** Returns the hosts that share a host key because they have the same address. */
-export const hostsWithKeyOf = (host: Host) =>
-  [...useHosts.getState().hosts.values()].filter((other) => endpointOf(other) === endpointOf(host))
+/** Returns the hosts that share a host key because they have the same address behind the same jump hosts. */
+export function hostsWithKeyOf(host: Host) {
+  const isSame = (other: Host) => endpointOf(other) === endpointOf(host) && wayOf(other.id, hosts) === way
+  const { hosts } = useHosts.getState()
+  const way = wayOf(host.id, hosts)
+  return [...hosts.values()].filter(isSame)
+}
 
-/** Makes the next connection treat the host key of an address as new. */
+/** Makes the next connection treat the key of a host as new. */
 export async function forgetHostKey(host: Host) {
   const { userId } = useHosts.getState()
-  await call("host_forget_host_key", { hostname: host.host, port: host.port })
+  await call("host_forget_host_key", { hostname: host.host, port: host.port, hostId: host.id })
   // The keys in their entries would be trusted again after the next start.
   for (const { id } of hostsWithKeyOf(host)) await clearHostKey(id)
   const seen = await seenHostKey(host)

@@ -3,7 +3,7 @@ import { expect, test, vi } from "vitest"
 import "../../../stand-in/backend"
 import { readEntry, sealEntry, writeEntry } from "../entries"
 import { deleteFolder, moveInto, saveFolder } from "./folders"
-import { forgetHostKey, noteHostKey, seenHostKey } from "./hostKeys"
+import { forgetHostKey, hostsWithKeyOf, noteHostKey, seenHostKey } from "./hostKeys"
 import {
   changeHostPassword,
   keepHostKey,
@@ -147,6 +147,30 @@ test("the history of a host key is recorded until the key is forgotten", async (
   await forgetHostKey(host)
   expect((await row(twin)).serverFingerprint).toBeNull()
   expect(await seenHostKey(host)).toBeNull()
+})
+
+test("hosts with the same address behind different jump hosts have keys of their own", async () => {
+  await loadHosts("me")
+  const [north, south] = [
+    await saveHost(null, { ...draft, host: "north" }),
+    await saveHost(null, { ...draft, host: "south" }),
+  ]
+  const behind = (gate: string) => saveHost(null, { ...draft, host: "10.0.0.5", jumpHostIds: [gate] })
+  const ids = [await behind(north), await behind(south), await behind(south)]
+  const [first, second, third] = ids.map((id) => useHosts.getState().hosts.get(id)!)
+  const note = (hostId: string, fingerprint: string) =>
+    noteHostKey({ hostId, fingerprint, hostKeyType: "ssh-ed25519" })
+  await note(ids[0]!, "SHA256:north")
+  await note(ids[1]!, "SHA256:south")
+  expect(await seenHostKey(first!)).toMatchObject({ fingerprint: "SHA256:north", history: [] })
+  expect(await seenHostKey(third!)).toMatchObject({ fingerprint: "SHA256:south", history: [] })
+  expect(hostsWithKeyOf(second!)).toEqual([second, third])
+
+  await keepHostKey(ids[0]!, "SHA256:north")
+  await forgetHostKey(second!)
+  expect(await seenHostKey(third!)).toBeNull()
+  expect(await seenHostKey(first!)).toMatchObject({ fingerprint: "SHA256:north" })
+  expect((await row(ids[0]!)).serverFingerprint).toBe("SHA256:north")
 })
 
 test("other windows are notified once when many hosts are saved together", async () => {

@@ -1,4 +1,4 @@
-import type { Host } from "../../vault/hosts/store"
+import { type Host, endpointOf } from "./store"
 
 /** Returns the ids of the jump hosts on the way to a host, in order. The first of them may have jump hosts of its
  *  own. */
@@ -13,3 +13,11 @@ export function jumpHostsOf(target: string, hosts: ReadonlyMap<string, Host>): s
   }
   return way
 }
+
+/** Names the addresses of the jump hosts on the way to a host. Behind others, the same private address is another
+ *  server. */
+export const wayOf = (host: string, hosts: ReadonlyMap<string, Host>) =>
+  jumpHostsOf(host, hosts)
+    .map((id) => hosts.get(id))
+    .map((jumpHost) => (jumpHost ? endpointOf(jumpHost) : "?"))
+    .join(", ")
