@@ -52,13 +52,15 @@ test.concurrent("a vault opens only with its password or its recovery key", asyn
   expect(await app.text()).not.toContain("Unlock")
 })
 
-test.concurrent("a reloaded page restores its terminal", async () => {
+test.concurrent("a reloaded page restores its terminal, and the keyboard to the same pane", async () => {
   await using server = await Sshd.start()
   await using app = await App.start()
   // xdotool adds missing keys to the layout only for a moment, too short for a busy window. This layout has
   // them all.
   execFileSync("setxkbmap", ["-display", app.display, "us", "intl"])
   await openTerminal(app, server)
+  await app.strike([keys.control, keys.shift, "r"])
+  await app.sees(/[$#]\s[^]*[$#]\s*$/)
   await app.strike("echo $((6 * 7)) things; cat", [keys.enter])
   await app.sees("42 things")
   await app.run("window.requestAnimationFrame = () => 1")
@@ -67,9 +69,9 @@ test.concurrent("a reloaded page restores its terminal", async () => {
   await app.reload()
   await app.sees("42 things")
   await app.strike("still here")
-  await app.sees("still here")
+  await app.sees(/things\s+[^$#]*still here/)
 
-  app.xdotool("mousemove", 500, 400, "click", 1, "key", "space", "dead_acute", "e")
+  app.xdotool("mousemove", 900, 400, "click", 1, "key", "space", "dead_acute", "e")
   await app.sees("still here é")
   await app.strike(".")
   await app.sees("still here é.")

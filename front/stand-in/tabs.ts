@@ -113,7 +113,7 @@ export function exampleTabs(): Map<string, string> {
       second: leaf("group-3"),
     },
   }
-  const panes = { root: group, broadcast: false, name: "Web servers" }
+  const panes = { root: group, broadcast: false, name: "Web servers", inUse: null }
   const calm = (load: string) => `41 days,  ${load}`
   const tabs = [
     terminal("web", "web-1", `${prompt("web-1")}git log --oneline -12\n${log}\n${prompt("web-1")}`),

@@ -91,9 +91,9 @@ function split(old: PaneNode, added: PaneNode, side: string): PaneNode {
 function lay(host: SessionTab, root: PaneNode) {
   const ids = leaves(root)
   const next = ids.includes(host.id) ? host : state.tabs[ids[0]!]!
-  const { broadcast = false, name = null } = host.panes ?? {}
+  const { broadcast = false, name = null, inUse = null } = host.panes ?? {}
   host.panes = null
-  next.panes = root.kind === "leaf" ? null : { root, broadcast, name }
+  next.panes = root.kind === "leaf" ? null : { root, broadcast, name, inUse }
   for (const window of Object.values(state.windows)) {
     window.tabIds = window.tabIds.map((id) => (id === host.id ? next.id : id))
     if (window.activeTabId === host.id) window.activeTabId = next.id
@@ -175,6 +175,7 @@ const changes: Answers = {
     lay(host, replace(rootOf(host), tabId, null)!)
     enter(tabId, toWindowId, index)
   },
+  "session.use_pane": ({ tabId }) => void (hostOf(tabId).panes!.inUse = tabId),
   session_set_pane_name: ({ tabId, name }) => void (hostOf(tabId).panes!.name = name),
   session_set_pane_broadcast: ({ tabId, enabled }) => void (hostOf(tabId).panes!.broadcast = enabled),
   session_set_pane_ratio({ tabId, splitId, ratio }) {

@@ -124,6 +124,9 @@ Result<void> session_close_pane(Workspace& workspace, Text tab) {
   bool is_pane = place && workspace.state().tab(place->host)->panes;
   return workspace.change(is_pane ? close_pane : close_tab, tab);
 }
+/// Call it when the keyboard goes to a pane of a split tab. Pages that show the tab later begin with this
+/// pane.
+Result<void> session_use_pane(Workspace& workspace, Text tab) { return workspace.change(use_pane, tab); }
 Result<void> session_set_pane_name(Workspace& workspace, Text tab, std::optional<Text> name) {
   return workspace.change(set_pane_name, tab, name);
 }
@@ -165,6 +168,7 @@ void add_commands(bridge::Commands& commands) {
   commands.add("session_move_pane_to_tab", bridge::all_windows, session_move_pane_to_tab,
                {"tabId", "toWindowId", "index"});
   commands.add("session_close_pane", bridge::all_windows, session_close_pane, {"tabId"});
+  commands.add("session.use_pane", bridge::all_windows, session_use_pane, {"tabId"});
   commands.add("session_set_pane_name", bridge::all_windows, session_set_pane_name, {"tabId", "name"});
   commands.add("session_set_pane_broadcast", bridge::all_windows, session_set_pane_broadcast,
                {"tabId", "enabled"});

@@ -34,16 +34,16 @@ Changed<SessionState::TabLocation> locate(const SessionState& state, const std::
   return *place;
 }
 
-/// Sets a tab's panes, and keeps the broadcast switch and the name of the layout `before`. A single pane
-/// needs no layout: the tab's title becomes the layout's name.
+/// Sets a tab's panes, and keeps the rest of the layout `before`. A single pane needs no layout: the tab's
+/// title becomes the layout's name.
 void set_panes(SessionTab& host, PaneNode tree, const Nullable<PaneLayout>& before) {
-  auto name = before ? before->name : std::nullopt;
-  if (tree.split()) {
-    host.panes = PaneLayout{std::move(tree), before && before->broadcast, name};
-  } else {
-    host.panes.reset();
-    if (name) host.title = *name;
-  }
+  auto layout = before.value_or(PaneLayout{tree});
+  layout.root = std::move(tree);
+  host.panes.reset();
+  if (layout.root.split())
+    host.panes = std::move(layout);
+  else if (layout.name)
+    host.title = *layout.name;
 }
 
 /// The result of removing a pane from its tab.
@@ -248,6 +248,14 @@ Changed<void> close_pane(Draft& draft, const std::string& tab) {
   std::erase(left.tabs, tab);
   draft.tell_panes_changed(left.window_changed ? std::vector{left.window} : std::vector<std::string>{},
                            left.tabs, {tab});
+  return {};
+}
+
+Changed<void> use_pane(Draft& draft, const std::string& tab) {
+  auto [host, layout] = TRY(split_tab_of(draft.state, tab));
+  if (layout.inUse == tab) return {};
+  layout.inUse = tab;
+  draft.tell_panes_changed({}, {host});
   return {};
 }
 

@@ -21,6 +21,8 @@ Changed<void> place_pane(Draft& draft, const std::string& dragged, const PanePla
 Changed<void> move_pane_to_tab(Draft& draft, const std::string& tab,
                                const std::optional<std::string>& to_window, std::optional<uint64_t> index);
 Changed<void> close_pane(Draft& draft, const std::string& tab);
+/// Remembers which pane of its tab has the keyboard.
+Changed<void> use_pane(Draft& draft, const std::string& tab);
 
 Changed<void> set_pane_ratio(Draft& draft, const std::string& tab, const std::string& split_id, double ratio);
 Changed<void> set_pane_broadcast(Draft& draft, const std::string& tab, bool enabled);

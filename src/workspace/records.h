@@ -83,8 +83,9 @@ struct PaneLayout {
   PaneNode root;           ///< always a split
   bool broadcast = false;  ///< whether typed text goes to all panes
   Nullable<std::string> name;
+  Nullable<std::string> inUse;  ///< the pane that had the keyboard last; it may have left the tab since
 };
-BOOST_DESCRIBE_STRUCT(PaneLayout, (), (root, broadcast, name))
+BOOST_DESCRIBE_STRUCT(PaneLayout, (), (root, broadcast, name, inUse))
 
 struct SessionTab {
   std::string id, title;

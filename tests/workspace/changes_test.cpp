@@ -148,6 +148,13 @@ TEST(Panes, AreLimitedToSixteenPerTab) {
   EXPECT_FALSE(split("x", new_tab("z", terminal("z")))(draft));
 }
 
+TEST(Panes, KeepTheirTabsKeyboardWhenTheTabItselfCloses) {
+  Draft draft{two_windows(), {}};
+  ASSERT_TRUE(use_pane(draft, "d"));
+  ASSERT_TRUE(close_pane(draft, "b"));
+  EXPECT_EQ(draft.state.tab("c")->panes->inUse, "d");
+}
+
 TEST(Panes, LimitTheShareOfEachHalf) {
   Draft draft{two_windows(), {}};
   for (auto [ratio, kept] : {std::pair(0.01, 0.05), {0.3, 0.3}, {2.0, 0.95}}) {

@@ -257,6 +257,9 @@ export interface Commands {
   sek_disable_auto_unlock(args: { userId: string }): null
   sek_store_session(args: { userId: string }): SekSession
   selfhosted_fetch(args: { url: string; method: string; headers?: Record<string, string> | null; body?: string | null; userId?: string | null }): ProxyResponse
+  /** Call it when the keyboard goes to a pane of a split tab. Pages that show the tab later begin with this
+   *  pane. */
+  "session.use_pane"(args: { tabId: string }): null
   /** Adds a piece to the unsaved content. */
   session_add_unsaved(args: { tabId: string; piece: string }): null
   session_close_pane(args: { tabId: string }): null
@@ -2204,6 +2207,8 @@ export interface PaneLayout {
   /** whether typed text goes to all panes */
   broadcast: boolean
   name: string | null
+  /** the pane that had the keyboard last; it may have left the tab since */
+  inUse: string | null
 }
 
 /** A tree of panes: a leaf shows a tab, a split has two halves. Trees are immutable: a change makes a new
