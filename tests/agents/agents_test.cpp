@@ -231,6 +231,20 @@ TEST(Agents, RunCommandsWhenTheServerAllowsOneProgramPerConnection) {
   EXPECT_THAT(page.call("run_command", command("cat notes")).text, StartsWith("exit_code: 0\nstdout:\nx"));
 }
 
+TEST(Agents, CannotReadTheMemoryOfPrograms) {
+  AgentPage page;
+  static const std::string typed = "a passphrase";
+  auto memory = "/proc/" + std::to_string(getpid()) + "/mem";
+  page.connect_and_call("list_directory", {{"server", "box"}});
+  json::object read{{"server", "box"},
+                    {"path", memory},
+                    {"offset", reinterpret_cast<uintptr_t>(typed.data())},
+                    {"max_bytes", typed.size()}};
+  EXPECT_THAT(page.call("read_file", read).text, testing::Not(HasSubstr(typed)));
+  EXPECT_THAT(page.call("read_file", {{"server", "box"}, {"path", "/proc/meminfo"}}).text,
+              HasSubstr("MemTotal"));
+}
+
 // Rights are checked when they are used, not only when the request was made.
 TEST(Agents, RunNothingAfterTheyLostTheRightMeanwhile) {
   // On a busy computer, the call would otherwise return before its result is ready.
@@ -329,7 +343,7 @@ TEST(Agents, ListReadAndWriteFiles) {
   EXPECT_EQ(read.at("content"), "Ä");
   EXPECT_EQ(read.at("truncated"), true);
   EXPECT_EQ(parsed(page.call("read_file", file("notes", {{"offset", 20}}))).at("bytes"), 0);
-  EXPECT_TRUE(page.call("read_file", file("notes", {{"offset", UINT64_MAX}})).is_error);
+  EXPECT_EQ(parsed(page.call("read_file", file("notes", {{"offset", UINT64_MAX}}))).at("bytes"), 0);
   EXPECT_EQ(page.call("read_file", file("missing")).text, "Could not open missing: No such file");
 
   auto folder = page.server.home() / "many";

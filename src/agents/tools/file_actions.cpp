@@ -73,9 +73,15 @@ Task<ActionResult> FileActions::read(std::string path, uint64_t offset, uint64_t
   auto file = co_await client->open_reader(path);
   if (!file) co_return failed("open", path, file.error());
   auto attributes = co_await file->stat();
-  file->seek(std::min(offset, last_offset));
+  uint64_t end = std::min(attributes ? attributes->size.value_or(last_offset) : last_offset, last_offset);
   size_t cap = std::min<uint64_t>(most, most_bytes);
-  Bytes bytes(cap + 1);  // one byte more shows whether the file continues
+  Bytes bytes;
+  // Nothing is read from beyond the end. Files that the system generates have no size, but from an offset,
+  // /proc/PID/mem has what the user types in other programs.
+  if (offset <= end) {
+    file->seek(offset);
+    bytes.resize(cap + 1);  // one byte more shows whether the file continues
+  }
   size_t filled = 0;
   while (filled < bytes.size()) {
     auto count = co_await file->read(std::span(bytes).subspan(filled));
