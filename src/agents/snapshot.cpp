@@ -3,11 +3,26 @@
 namespace vostel::agents {
 namespace {
 
-/// Commands that only show information.
-const std::vector<std::string> suggested_rules{
-    "uptime",     "whoami", "hostname", "id",     "date",   "uname *", "df *", "du *",
-    "free *",     "ls *",   "cat *",    "head *", "tail *", "wc *",    "ps *", "systemctl status *",
-    "docker ps *"};
+/// Commands that only show information. Not "ps *", since `ps eww` shows the passwords in the environments of
+/// other programs.
+const std::vector<std::string> suggested_rules{"uptime",
+                                               "whoami",
+                                               "hostname",
+                                               "id",
+                                               "date",
+                                               "uname *",
+                                               "df *",
+                                               "du *",
+                                               "free *",
+                                               "ls *",
+                                               "cat *",
+                                               "head *",
+                                               "tail *",
+                                               "wc *",
+                                               "ps aux",
+                                               "ps -ef",
+                                               "systemctl status *",
+                                               "docker ps *"};
 
 }  // namespace
 
