@@ -42,6 +42,8 @@ interface ListProps<Row> {
   /** In pixels. */
   rowHeight?: number | ((row: Row) => number)
   rowClass?: (row: Row) => string
+  /** Whether the row's checkbox is checked; undefined if it has none. */
+  isChecked?: (row: Row) => boolean | undefined
   /** Shows something below the chosen row that may have controls. They can't be in the row itself: screen readers take a
    *  row as one thing. */
   below?: ReactNode
@@ -201,6 +203,7 @@ export function List<Row>(props: ListProps<Row>) {
                     role="option"
                     aria-selected={all ? all.has(key) : key === chosen}
                     aria-current={!!all && key === chosen}
+                    aria-checked={props.isChecked?.(row)}
                     onMouseDown={(event) => pressesButton(event) || choose(row, event)}
                     onClick={(event) => pressesButton(event) && choose(row, event)}
                     onDoubleClick={() => props.open?.(row)}

@@ -1,4 +1,4 @@
-import { type ReactNode, createContext, useCallback, useContext, useRef } from "react"
+import { type ReactNode, createContext, useCallback, useContext, useLayoutEffect, useRef } from "react"
 
 import { type Actions, useActions } from "./actions"
 import { type Answers, Buttons } from "./Form"
@@ -32,6 +32,9 @@ const seen = new WeakSet<object>()
 
 const later = { label: "Answer later", keys: "Escape", act: giveKeyboard }
 
+/** Screen readers read these when a question gets the focus. */
+const texts = ":scope > :is(p, pre, dl, ol, ul)"
+
 /** All questions to the user have this form. The main answer is the safe one, or the one that submits the fields. Each
  *  answer can have a key. */
 export function Question({ title, state, warns, cameByItself, children, ...given }: QuestionProps) {
@@ -63,7 +66,9 @@ export function Question({ title, state, warns, cameByItself, children, ...given
     return [[main, ...others, apart, danger], [!takesFocus && later]]
   })
   const before = useKeyboardAfter()
+  const form = useRef<HTMLFormElement>(null)
   const frame = useCallback((element: HTMLFormElement) => {
+    form.current = element
     const isKnown = !!question && seen.has(question)
     if (question) seen.add(question)
     const stops = [actions(element), isKnown ? undefined : guard(element, cameByItself)]
@@ -76,6 +81,10 @@ export function Question({ title, state, warns, cameByItself, children, ...given
       if (!answered.current && element.contains(document.activeElement)) loseKeys()
     }
   }, [])
+  useLayoutEffect(() => {
+    const ids = [...form.current!.querySelectorAll(texts)].map((text) => (text.id ||= crypto.randomUUID()))
+    form.current!.setAttribute("aria-describedby", ids.join(" "))
+  })
   return (
     <form
       ref={frame}

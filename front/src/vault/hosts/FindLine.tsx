@@ -17,6 +17,8 @@ interface FindLineProps {
 
 const most = 6
 
+const lineId = (line: Line) => `found-${idOf(line)}`
+
 /** A field that finds a host or a folder by what is typed, and offers it below. */
 export function FindLine({ label, placeholder, offers, choose, autoFocus }: FindLineProps) {
   const { hosts, folders } = useHosts()
@@ -53,6 +55,7 @@ export function FindLine({ label, placeholder, offers, choose, autoFocus }: Find
         aria-label={label}
         aria-expanded={found.length > 0}
         aria-controls="found-lines"
+        aria-activedescendant={found[active] && lineId(found[active])}
         placeholder={placeholder}
         spellCheck={false}
         value={query}
@@ -72,6 +75,7 @@ export function FindLine({ label, placeholder, offers, choose, autoFocus }: Find
           {found.map((line, index) => (
             <div
               key={idOf(line)}
+              id={lineId(line)}
               role="option"
               aria-selected={index === active}
               onMouseDown={(event) => {

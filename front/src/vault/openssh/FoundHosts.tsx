@@ -52,6 +52,7 @@ export function FoundHosts({ hosts, unticked, taken, toggle }: FoundHostsProps) 
         keyOf={({ name }) => name}
         chosen={chosen?.name ?? null}
         choose={({ name }) => setLast(name)}
+        isChecked={({ name, known }) => (known ? undefined : !unticked.has(name))}
         actions={(host = hosts[0]) => [
           [
             host &&
@@ -86,12 +87,19 @@ interface TickProps {
   toggle: (name: string) => void
 }
 
-/** The keyboard stays in the list, where Space does the same. */
+/** The keyboard stays in the list, where Space does the same. Its label becomes a part of the row's, since the web view
+ *  doesn't tell screen readers about `aria-checked` of rows. */
 function Tick({ host: { name, known }, ticked, toggle }: TickProps) {
   if (known) return <State is="done" />
   return (
     <span className="tick" onClick={() => toggle(name)}>
-      <input type="checkbox" tabIndex={-1} aria-label={name} checked={ticked} readOnly />
+      <input
+        type="checkbox"
+        tabIndex={-1}
+        aria-label={ticked ? "selected" : "not selected"}
+        checked={ticked}
+        readOnly
+      />
     </span>
   )
 }
