@@ -127,7 +127,7 @@ FileSession::FileSession(const rt::Executor& back_end, connect::Connector& conne
   };
   auto use = std::make_shared<Use>(parts_.connection, parts_.connection->stay());
   std::shared_ptr<wire::ssh::Connection> shell(use, &use->connection->ssh());
-  files_ = std::make_shared<RemoteFiles>(parts_.client, std::move(shell));
+  files_ = std::make_shared<RemoteFiles>(parts_.client, shell, std::make_shared<HostAttributes>(shell));
   if (parts_.state.privilegeMode == PrivilegeMode::elevated)
     files_ = for_root(std::move(files_), parts_.client);
 }

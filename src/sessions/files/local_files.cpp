@@ -4,6 +4,7 @@
 #include <fcntl.h>
 #include <pwd.h>
 #include <sys/stat.h>
+#include <sys/xattr.h>
 
 #include <boost/asio/strand.hpp>
 #include <cstring>
@@ -296,6 +297,28 @@ Task<FileResult<std::unique_ptr<Sink>>> LocalFiles::create(std::string path, Att
 Task<FileResult<void>> LocalFiles::check_writable(std::string path) {
   CO_TRY(open_sink(path, 0, 0));
   co_return FileResult<void>();
+}
+
+Task<bool> LocalFiles::copy_attributes(std::string from, std::string to) {
+  auto open = [&](const std::string& path) {
+    auto entry = place(path);
+    if (!entry) return Descriptor(-1);
+    constexpr int flags = O_RDONLY | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC;
+    return Descriptor(::openat(entry->folder(), entry->name.c_str(), flags));
+  };
+  Descriptor old_file = open(from), new_file = open(to);
+  struct stat status;
+  if (old_file < 0 || new_file < 0 || ::fstat(old_file, &status) != 0) co_return false;
+  ::fremovexattr(new_file, "system.posix_acl_access");  // it may have the folder's default
+  std::string names(XATTR_LIST_MAX, '\0'), value(XATTR_SIZE_MAX, '\0');
+  ssize_t length = ::flistxattr(old_file, names.data(), names.size());
+  for (ssize_t at = 0; at < length; at += ssize_t(std::strlen(&names[size_t(at)])) + 1) {
+    const char* name = &names[size_t(at)];
+    if (std::string_view(name).starts_with("security.")) continue;  // these belong to the content
+    ssize_t size = ::fgetxattr(old_file, name, value.data(), value.size());
+    if (size >= 0) ::fsetxattr(new_file, name, value.data(), size_t(size), 0);
+  }
+  co_return status.st_nlink > 1;
 }
 
 Task<FileResult<std::unique_ptr<Sink>>> LocalFiles::overwrite(std::string path) {

@@ -154,12 +154,16 @@ Task<Filled> put_beside(Files& files, const NewFile& file, bool may_write, Unfin
   if (file.replaces && file.replaces->permissions)
     attributes.permissions = *file.replaces->permissions & 0777;  // no more accounts than before can read it
   auto sink = CO_TRY(at(Step::create, co_await files.create(file.sibling, attributes, file.size)));
+  // Before it has any content: with an access control list, the group's permissions are only the list's mask.
+  bool has_other_names = file.replaces && co_await files.copy_attributes(file.path, file.sibling);
   auto content = CO_TRY(co_await pour(file, *source, *sink, progress));
   bool has_owner = !file.replaces || co_await take_over_rights(files, file.sibling, *sink, *file.replaces);
   CO_TRY(at(Step::close, co_await sink->close()));
-  if (!has_owner && may_write)
+  if (may_write && (has_other_names || !has_owner))
     co_return std::unexpected(
-        PutError{Step::place, {FileFailure::Kind::refused, "The owner cannot be kept"}});
+        PutError{Step::place,
+                 {FileFailure::Kind::refused,
+                  has_other_names ? "The file has several names" : "The owner cannot be kept"}});
   progress.may_be_there = true;
   CO_TRY(co_await place(files, file));
   sibling.keep();

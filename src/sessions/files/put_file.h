@@ -30,9 +30,10 @@ struct NewFile {
 /// file in the same folder, checks it and renames it. Fails for an old file that the user may not write to,
 /// even if its folder would allow replacing it.
 ///
-/// The old file is overwritten in place if the new one can't have its owner and group, if the folder allows
-/// no new files, or if the old file is a mount point. If that fails, it has only a part of the new content,
-/// and the error says where the complete sibling is, if there is one.
+/// The old file is overwritten in place if it has other names, too (hard links), if the new one can't have
+/// its owner and group, if the folder allows no new files, or if the old file is a mount point. If that
+/// fails, it has only a part of the new content, and the error says where the complete sibling is, if there
+/// is one.
 ///
 /// Never replaces a file that was created at `path` meanwhile. Cancelling removes the sibling, unless the
 /// target is half written; a lost connection may leave it behind. Returns the checksum of the file's new

@@ -202,6 +202,10 @@ Task<FileResult<void>> RemoteFiles::check_writable(std::string path) {
   co_return FileResult<void>();
 }
 
+Task<bool> RemoteFiles::copy_attributes(std::string from, std::string to) {
+  co_return attributes_&& co_await attributes_->copy(std::move(from), std::move(to));
+}
+
 Task<FileResult<std::unique_ptr<Sink>>> RemoteFiles::overwrite(std::string path) {
   auto file = CO_TRY(told(co_await client_->open_writer(path, wire::sftp::Write::replace)));
   auto reopen = [client = client_, path](const wire::sftp::FileWriter& file) {

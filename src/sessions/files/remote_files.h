@@ -1,6 +1,7 @@
 #pragma once
 
 #include "sessions/files/files.h"
+#include "sessions/files/host_attributes.h"
 #include "sessions/files/host_checksum.h"
 #include "wire/sftp/client.h"
 
@@ -10,10 +11,13 @@ namespace vostel::sessions {
 class RemoteFiles final : public Files {
  public:
   /// `shell` runs programs for checksums on the host. If it's null, files are read back to check them.
+  /// Without `attributes`, a file that is replaced keeps only what SFTP shows.
   explicit RemoteFiles(std::shared_ptr<wire::sftp::Client> client,
-                       std::shared_ptr<wire::ssh::Connection> shell = nullptr)
+                       std::shared_ptr<wire::ssh::Connection> shell = nullptr,
+                       std::shared_ptr<HostAttributes> attributes = nullptr)
       : client_(std::move(client)),
-        shell_(shell ? std::make_shared<ChecksumShell>(std::move(shell)) : nullptr) {}
+        shell_(shell ? std::make_shared<ChecksumShell>(std::move(shell)) : nullptr),
+        attributes_(std::move(attributes)) {}
 
   Task<FileResult<Attributes>> stat(std::string path) override;
   Task<FileResult<Attributes>> lstat(std::string path) override;
@@ -32,11 +36,13 @@ class RemoteFiles final : public Files {
   Task<FileResult<std::unique_ptr<Sink>>> create(std::string path, Attributes attributes,
                                                  std::optional<uint64_t> size) override;
   Task<FileResult<void>> check_writable(std::string path) override;
+  Task<bool> copy_attributes(std::string from, std::string to) override;
   Task<FileResult<std::unique_ptr<Sink>>> overwrite(std::string path) override;
 
  private:
   std::shared_ptr<wire::sftp::Client> client_;
   std::shared_ptr<ChecksumShell> shell_;
+  std::shared_ptr<HostAttributes> attributes_;
 };
 
 }  // namespace vostel::sessions

@@ -124,16 +124,18 @@ class FilesForRoot final : public Files {
     co_return co_await files_->create(folder.entry(path), attributes, size);
   }
 
-  // These calls would follow a link.
+  // These calls would follow a link. Allowed only where no other account can create one.
   Task<FileResult<void>> check_writable(std::string path) override {
+    if (CO_TRY(co_await has_no_links_of_others(path))) co_return co_await files_->check_writable(path);
     co_return other_failure("As root, vostel does not open files in place: " + path);
   }
-  /// Needed for mount points, which can't be replaced. Allowed only where no other account can create a link.
+  Task<bool> copy_attributes(std::string from, std::string to) override {
+    auto safe = co_await has_no_links_of_others(from);
+    co_return safe && *safe&& co_await files_->copy_attributes(std::move(from), std::move(to));
+  }
+  /// Needed for mount points and hard links, which can't be replaced.
   Task<FileResult<std::unique_ptr<Sink>>> overwrite(std::string path) override {
-    std::string folder(folder_of(path));
-    auto found = CO_TRY(co_await files_->lstat(folder + "/."));
-    if (path.starts_with('/') && is_closed(found) && CO_TRY(co_await look_at(folder)).loose.empty())
-      co_return co_await files_->overwrite(std::move(path));
+    if (CO_TRY(co_await has_no_links_of_others(path))) co_return co_await files_->overwrite(std::move(path));
     co_return other_failure("As root, vostel does not overwrite files in place: " + path);
   }
   Task<FileResult<void>> set_attributes(std::string path, Attributes) override {
@@ -149,6 +151,13 @@ class FilesForRoot final : public Files {
       return this->path.empty() ? path : child_path(this->path, name_of(path));
     }
   };
+
+  /// Whether only root can change the folder that has this entry, and the folders above it.
+  Task<FileResult<bool>> has_no_links_of_others(std::string path) {
+    std::string folder(folder_of(path));
+    auto found = CO_TRY(co_await files_->lstat(folder + "/."));
+    co_return path.starts_with('/') && is_closed(found) && CO_TRY(co_await look_at(folder)).loose.empty();
+  }
 
   /// Returns safe access to the folder that has this entry.
   Task<FileResult<Entered>> enter(std::string path) {

@@ -1,5 +1,8 @@
 // File sessions on a real server, through the commands that pages use.
 #include <gmock/gmock.h>
+#include <sys/xattr.h>
+
+#include <cstring>
 
 #include <fstream>
 
@@ -140,6 +143,40 @@ TEST_F(FileSessionsPage, ContinuesTransfersAfterReconnecting) {
   EXPECT_EQ(fs::file_size(file + " too"), 30'000'000);
   auto jobs = backend.call("sftp_list_jobs", {{"sessionId", again.at("sessionId")}});
   EXPECT_EQ(jobs.at(0).at("jobId").as_string(), id);
+}
+
+TEST_F(FileSessionsPage, KeepsAccessListsAttributesAndHardLinksOfSavedFiles) {
+  // A list as the kernel stores it: another account may read the file, its group may not.
+  struct [[gnu::packed]] {
+    uint32_t version = 2;
+    struct {
+      uint16_t who, permissions;
+      uint32_t id;
+    } entries[5] = {{1, 6, ~0u}, {2, 4, 65534}, {4, 0, ~0u}, {16, 4, ~0u}, {32, 0, ~0u}};
+  } const access;
+  constexpr const char* name = "system.posix_acl_access";
+  auto content = [](const std::string& path) { return std::string(as_text(read_file(path).value())); };
+
+  json::object on_host{{"sessionId", open().at("sessionId")}}, here;
+  for (auto& [command, arguments] :
+       {std::pair("sftp_write_file", on_host), std::pair("local_write_text_file", here)}) {
+    std::string listed = server.home() / command, linked = listed + " linked";
+    for (auto& path : {listed, linked}) std::ofstream(path) << "old";
+    ASSERT_EQ(::setxattr(listed.c_str(), name, &access, sizeof access, 0), 0);
+    ASSERT_EQ(::setxattr(listed.c_str(), "user.note", "text", 4, 0), 0);
+    fs::create_hard_link(linked, linked + " too");
+    for (auto& path : {listed, linked}) {
+      json::object wish = arguments;
+      wish.insert({{"path", path}, {"content", "new"}});
+      backend.call(command, wish);
+      EXPECT_EQ(content(path), "new");
+    }
+    std::string found(100, '\0');
+    ASSERT_EQ(::getxattr(listed.c_str(), name, found.data(), found.size()), sizeof access);
+    EXPECT_EQ(std::memcmp(found.data(), &access, sizeof access), 0);
+    EXPECT_EQ(::getxattr(listed.c_str(), "user.note", found.data(), found.size()), 4);
+    EXPECT_EQ(content(linked + " too"), "new");
+  }
 }
 
 /// The SFTP server starts immediately, but the shell for commands hangs.

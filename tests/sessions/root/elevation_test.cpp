@@ -1,5 +1,6 @@
 // Switching a file session to root, with real sudo and doas.
 #include <gmock/gmock.h>
+#include <sys/xattr.h>
 
 #include "private_host.h"
 #include "support/terminal_page.h"
@@ -106,6 +107,20 @@ TEST_F(RootView, LeavesNoCopyOfAnUploadedFileWhenTheVaultIsLocked) {
   page->backend.call("km_logout");
   page->backend.restart();  // which waits until the copies are deleted
   EXPECT_FALSE(fs::exists(copy.parent_path()));
+}
+
+TEST_F(RootView, KeepsAttributesAndHardLinksOfRootsFiles) {
+  allow_without_password();
+  ASSERT_EQ(elevate(), "elevated by sudo");
+  host->write("plain", "old", 0600);
+  ASSERT_EQ(::setxattr("/etc/plain", "user.note", "text", 4, 0), 0);
+  host->write("linked", "old", 0600);
+  fs::create_hard_link("/etc/linked", "/etc/linked too");
+  for (auto path : {"/etc/plain", "/etc/linked"})
+    call("sftp_write_file", {{"path", path}, {"content", "new"}});
+  char found[4];
+  EXPECT_EQ(::getxattr("/etc/plain", "user.note", found, sizeof found), 4);
+  EXPECT_EQ(content("/etc/linked too"), "new");
 }
 
 TEST_F(RootView, RemovesUnfinishedUploadsWhenTheVaultIsLocked) {

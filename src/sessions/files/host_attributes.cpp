@@ -1,0 +1,64 @@
+#include "sessions/files/host_attributes.h"
+
+#include "rt/race.h"
+#include "rt/threads.h"
+
+namespace vostel::sessions {
+namespace {
+
+constexpr std::chrono::seconds longest_run{10};
+constexpr size_t most_files = 256;  // in one script
+
+// Prints 1 for a file that has several names, and 0 for all others. Only GNU's cp can copy nothing but
+// attributes. The check of the new file keeps it from creating one, should the shell see other folders than
+// the SFTP server.
+constexpr std::string_view begin = R"sh(exec 2>/dev/null
+take_over() {
+  if [ -f "$2" ]; then
+    if [ "$(stat -c %h -- "$1")" -gt 1 ]; then printf 1; return; fi
+    cp --attributes-only --preserve=mode,ownership,xattr -- "$1" "$2"
+  fi
+  printf 0
+}
+)sh";
+
+}  // namespace
+
+HostAttributes::HostAttributes(std::shared_ptr<wire::ssh::Connection> host, Launch launch)
+    : host_(std::move(host)), launch_(std::move(launch)), strand_(rt::new_wire_strand()), changed_(strand_) {}
+
+Task<bool> HostAttributes::copy(std::string from, std::string to) {
+  return rt::on(strand_, add(std::move(from), std::move(to)));
+}
+
+Task<bool> HostAttributes::add(std::string from, std::string to) {
+  auto old_file = connect::posix_quote(from), new_file = connect::posix_quote(to);
+  if (!old_file || !new_file) co_return false;
+  while (next_->size == most_files) co_await changed_.wait();
+  if (hangs_) co_return false;
+  auto batch = next_;
+  size_t place = batch->size++;
+  batch->script += fmt::format("take_over {} {}\n", *old_file, *new_file);
+  if (!std::exchange(running_, true)) rt::spawn(strand_, run(shared_from_this()));
+  while (!batch->done) co_await changed_.wait();
+  co_return batch->answers.size() == batch->size && batch->answers[place] == '1';
+}
+
+Task<> HostAttributes::run(std::shared_ptr<HostAttributes> self) {
+  while (self->next_->size > 0) {
+    auto batch = std::exchange(self->next_, std::make_shared<Batch>());
+    if (!self->hangs_) {
+      auto ran = co_await rt::within(
+          longest_run, connect::run_script(*self->host_, std::string(begin) + batch->script,
+                                           {.output = 2 * most_files, .time = longest_run},
+                                           self->launch_ ? self->launch_() : connect::Launcher()));
+      if (ran && *ran) batch->answers = std::move((*ran)->output);
+      self->hangs_ = !ran;
+    }
+    batch->done = true;
+    self->changed_.notify_all();
+  }
+  self->running_ = false;
+}
+
+}  // namespace vostel::sessions
