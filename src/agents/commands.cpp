@@ -150,18 +150,24 @@ Task<Result<void>> agents_set_tree(Agents& agents, Tree tree) {
   co_return Result<void>();
 }
 
+/// Ends what agents are doing on hosts that now have another address, user or team.
 Task<Result<void>> agents_update_labels(Agents& agents, std::map<std::string, HostLabel> labels) {
-  std::set<std::string> changed;
+  auto place = [](const HostLabel& host) {
+    return std::tie(host.hostname, host.port, host.username, host.teamId);
+  };
+  std::set<std::string> moved;
   CO_TRY(co_await agents.rights().change<AgentAccess>([&](AgentAccess& access) -> Result<bool> {
+    bool has_changed = false;
     for (auto& [host, label] : labels) {
       auto share = access.hosts.find(host);
       if (share == access.hosts.end() || share->second.label == label) continue;
+      if (place(share->second.label) != place(label)) moved.insert(host);
       share->second.label = label;
-      changed.insert(host);
+      has_changed = true;
     }
-    return !changed.empty();
+    return has_changed;
   }));
-  agents.end_work_on([&](auto& host, auto&) { return changed.contains(host); });
+  agents.end_work_on([&](auto& host, auto&) { return moved.contains(host); });
   co_await agents.follow_settings();
   co_return Result<void>();
 }

@@ -300,6 +300,19 @@ TEST(Agents, RunNothingAfterTheyLostTheRightMeanwhile) {
   }
 }
 
+TEST(Agents, GoOnWhileTheirHostIsRenamed) {
+  AgentPage page;
+  auto home = page.server.home();
+  page.connect_and_call("run_command", command("true"));
+  auto call = page.begin("run_command", command("touch begun; until [ -e end ]; do sleep 0.02; done; id"));
+  while (!fs::exists(home / "begun")) std::this_thread::sleep_for(std::chrono::milliseconds(5));
+  json::object label{{"name", "New name"}, {"hostname", "127.0.0.1"}, {"port", page.server.port()}};
+  page.backend.call("agents_update_labels", {{"labels", {{"box", label}}}});
+  std::ofstream(home / "end");
+  EXPECT_THAT(call.get().text, HasSubstr("uid="));
+  EXPECT_THAT(page.call("run_command", {{"server", "New name"}, {"command", "id"}}).text, HasSubstr("uid="));
+}
+
 TEST(Agents, GetNoResultAfterTheirKeyWasRevoked) {
   AgentPage page;
   auto home = page.server.home();

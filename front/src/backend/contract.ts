@@ -30,6 +30,7 @@ export interface Commands {
   agents_terminal_info(args: { sessionId: string }): AgentTerminalInfo | null
   /** From now on the agent can neither type in the terminal nor read it. */
   agents_terminal_take_over(args: { sessionId: string }): boolean
+  /** Ends what agents are doing on hosts that now have another address, user or team. */
   agents_update_labels(args: { labels: Record<string, HostLabelInput> }): null
   "app.name"(): string
   "app.supports_multiple_windows"(): boolean
