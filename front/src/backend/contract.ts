@@ -637,10 +637,10 @@ export interface AcceptTeamInviteInput {
   inviteePrivateKeyNonce: string
   inviterPublicKey: string
   keyChain: ChainEntry[]
-  inviterUserId?: string | null
   /** the team key that the account already has */
   anchor?: OwnKeyWrap | null
   trustOnFirstUse?: boolean
+  inviterUserId?: string | null
   inviterSignedKeyList?: SignedKeyList | null
   inviterKeyTransparency?: KeyTransparencyLookup | null
 }
@@ -1158,8 +1158,8 @@ export interface DecryptPendingInviteInput {
   inviteePrivateKeyNonce: string
   inviterPublicKey: string
   keyChain: ChainEntry[]
-  inviterUserId?: string | null
   teamId: string
+  inviterUserId?: string | null
 }
 
 /** A fingerprint as the pages see it. */

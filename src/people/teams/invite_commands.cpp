@@ -38,11 +38,10 @@ struct ReceivedInvite {
   std::string inviteBlob, inviteBlobNonce, inviteeEncryptedPrivateKey, inviteePrivateKeyNonce,
       inviterPublicKey;
   KeyChain keyChain;
-  std::optional<std::string> inviterUserId;
 };
 BOOST_DESCRIBE_STRUCT(ReceivedInvite, (),
                       (inviteBlob, inviteBlobNonce, inviteeEncryptedPrivateKey, inviteePrivateKeyNonce,
-                       inviterPublicKey, keyChain, inviterUserId))
+                       inviterPublicKey, keyChain))
 
 struct InvitedTo {
   std::string teamId;
@@ -52,11 +51,12 @@ BOOST_DESCRIBE_STRUCT(InvitedTo, (), (teamId))
 struct AcceptTeamInviteInput : InvitedTo, ReceivedInvite {
   std::optional<OwnKeyWrap> anchor;  ///< the team key that the account already has
   record::OrDefault<bool> trustOnFirstUse;
+  std::optional<std::string> inviterUserId;
   std::optional<crypto::SignedKeyList> inviterSignedKeyList;
   std::optional<KeyTransparencyLookup> inviterKeyTransparency;
 };
 BOOST_DESCRIBE_STRUCT(AcceptTeamInviteInput, (InvitedTo, ReceivedInvite),
-                      (anchor, trustOnFirstUse, inviterSignedKeyList, inviterKeyTransparency))
+                      (anchor, trustOnFirstUse, inviterUserId, inviterSignedKeyList, inviterKeyTransparency))
 
 struct AcceptedTeamInvite {
   std::string encryptedTek, tekNonce;
@@ -67,8 +67,9 @@ BOOST_DESCRIBE_STRUCT(AcceptedTeamInvite, (), (encryptedTek, tekNonce, tekVersio
 
 struct DecryptPendingInviteInput : SealedTeamPayload, ReceivedInvite {
   std::string teamId;
+  std::optional<std::string> inviterUserId;
 };
-BOOST_DESCRIBE_STRUCT(DecryptPendingInviteInput, (SealedTeamPayload, ReceivedInvite), (teamId))
+BOOST_DESCRIBE_STRUCT(DecryptPendingInviteInput, (SealedTeamPayload, ReceivedInvite), (teamId, inviterUserId))
 
 Task<Result<SealedTeamPayload>> tm_encrypt_team_payload(account::Scope& scope,
                                                         const TeamKeyManagerState& teams, std::string teamId,
@@ -123,13 +124,13 @@ Task<Result<TeamInviteBlob>> km_create_team_invite_blob(account::Scope& scope,
 }
 
 /// Opens a received key, and checks that it is the team's current one.
-Result<crypto::Key32> open_received_key(const ReceivedInvite& invite, const VerifiedChain& chain,
-                                        const SignedIn& account) {
+Result<crypto::Key32> open_received_key(const ReceivedInvite& invite, const std::string& inviter_id,
+                                        const VerifiedChain& chain, const SignedIn& account) {
   auto own_key = TRY(crypto::open_exchange_key(
       {invite.inviteeEncryptedPrivateKey, invite.inviteePrivateKeyNonce}, account.data_key));
   TeamKeyBinding binding{chain.team_id, chain.current_key().link_hash, chain.tek_version};
   auto key = open_invite_blob({invite.inviteBlob, invite.inviteBlobNonce}, own_key, invite.inviterPublicKey,
-                              {std::move(binding), *invite.inviterUserId, account.user_id});
+                              {std::move(binding), inviter_id, account.user_id});
   if (!key)
     return fail(key.error().user_text(), "Failed to decrypt invite blob: " + key.error().description());
   TRY(verify_chain_key_commitment(chain, chain.tek_version, *key));
@@ -172,7 +173,7 @@ Task<Result<AcceptedTeamInvite>> km_accept_team_invite(account::Scope& scope, Te
       {ServedKey::Kind::x25519, input.inviterPublicKey}));
   CO_TRY(scope.require_open());
 
-  auto team_key = CO_TRY(open_received_key(input, chain, account));
+  auto team_key = CO_TRY(open_received_key(input, *input.inviterUserId, chain, account));
   auto wrapped =
       CO_TRY(wrap_tek(team_key, account.data_key,
                       {input.teamId, chain.current_key().link_hash, chain.tek_version}, first_use));
@@ -187,7 +188,7 @@ Task<Result<std::string>> tm_decrypt_pending_invite_team_name(account::Scope& sc
   auto account = CO_TRY(co_await signed_in(scope));
   auto chain = CO_TRY(co_await chains.verify(account.user_id, input.teamId, std::move(input.keyChain)));
   if (!input.inviterUserId) co_return fail("The server did not say who sent this invitation");
-  auto team_key = CO_TRY(open_received_key(input, chain, account));
+  auto team_key = CO_TRY(open_received_key(input, *input.inviterUserId, chain, account));
   auto sealed = CO_TRY(read_sealed({input.encryptedPayload, input.payloadNonce}, "payload"));
   auto payload = open_team_payload(sealed, team_key, input.teamId);
   if (!payload) co_return fail("Team payload decryption failed", payload.error().description());

@@ -293,6 +293,28 @@ TEST_F(TeamOfThree, InvitesWithTheOldKeyWhenANewOneWasNotUploaded) {
   EXPECT_EQ(dora.accept(), "done");
 }
 
+TEST_F(TeamOfThree, ReadsInvitationsThatAreLists) {
+  EXPECT_EQ(anna.invite(ben), "done");
+  auto input = ben.received();
+  input.insert(service.payload.begin(), service.payload.end());
+  input.insert({{"anchor", service.keys.at(ben.id)}, {"trustOnFirstUse", false}});
+  auto send = [&](std::string command, std::initializer_list<std::string_view> keys) {
+    json::array list;
+    for (auto key : keys) list.push_back(input.contains(key) ? input.at(key) : nullptr);
+    return ben.attempt(std::move(command), {{"input", std::move(list)}});
+  };
+  EXPECT_EQ(
+      send("tm_decrypt_pending_invite_team_name",
+           {"encryptedPayload", "payloadNonce", "inviteBlob", "inviteBlobNonce", "inviteeEncryptedPrivateKey",
+            "inviteePrivateKeyNonce", "inviterPublicKey", "keyChain", "teamId", "inviterUserId"}),
+      R"("Ops")");
+  EXPECT_THAT(send("km_accept_team_invite",
+                   {"teamId", "inviteBlob", "inviteBlobNonce", "inviteeEncryptedPrivateKey",
+                    "inviteePrivateKeyNonce", "inviterPublicKey", "keyChain", "anchor", "trustOnFirstUse",
+                    "inviterUserId", "inviterSignedKeyList", "inviterKeyTransparency"}),
+              HasSubstr("encryptedTek"));
+}
+
 TEST_F(TeamOfThree, RefusesToInviteWithAKeyThatMayBeReplaced) {
   Member dora(service);
   EXPECT_EQ(anna.take_in(dora), "done");
