@@ -89,8 +89,20 @@ test("an agent runs only what the user allows, and nothing while the vault is lo
   const asked = "Laptop wants to run a command on 127.0.0.1"
   const once = agent.run("df /")
   await app.sees(asked)
+  const described = await app.run<string>(`
+    const ids = document.querySelector("[role=alertdialog]").getAttribute("aria-describedby").split(" ")
+    return ids.map((id) => document.getElementById(id).textContent).join(" ")`)
+  expect(described).toContain("df /")
   await app.answer("Allow once")
   expect(await once).toMatch(/^exit_code: 0[^]*Filesystem/)
+
+  const long = agent.run(`echo ${"word\n".repeat(80)}`)
+  await app.sees(asked)
+  await app.answer("Allow once")
+  await app.sees("Scroll to the end of the text first.")
+  await app.run("document.querySelector('.exactly').scrollTop = 1e6")
+  await app.answer("Allow once")
+  expect(await long).toMatch(/^exit_code: 127/)
 
   const denied = agent.run("id\u200b")
   await app.sees("Contains 1 invisible character")
@@ -128,4 +140,36 @@ test("an agent runs only what the user allows, and nothing while the vault is lo
   await unlock(app)
   await app.sees(/AI agents\s+on/)
   expect(await agent.run("hostname")).toContain("exit_code: 0")
+})
+
+test("keys for a request that its agent withdraws go nowhere, and the next request doesn't take its place at once", async () => {
+  await using server = await Sshd.start()
+  await using app = await App.start()
+  await openTerminal(app, server)
+  await app.strike([keys.control, keys.shift, "h"])
+  await app.press("AI agents off")
+  const agent = await letIn(app)
+  await app.press("Share")
+  await app.type("Host or folder", "127")
+  await app.strike(keys.enter)
+  await app.press("Save")
+  await app.sees("no files")
+  const { terminal_id } = JSON.parse(await agent.use("open_terminal", { server: "127.0.0.1" }))
+
+  await app.strike([keys.alt, "1"])
+  const harmless = agent.use("terminal_send", { terminal_id, text: "ls" })
+  await app.sees("Laptop wants to type in a terminal on 127.0.0.1")
+  await app.run("await new Promise((resolve) => setTimeout(resolve, 600))")
+  await app.strike([keys.control, keys.shift, "a"], "ab")
+  const harmful = agent.run("rm x").catch(() => {})
+  await agent.use("close_terminal", { terminal_id })
+  await harmless
+  await app.sees("Withdrawn")
+  app.xdotool("type", "--delay", 300, "cdefgh")
+  expect(await app.text()).not.toContain("wants to run a command on 127.0.0.1\n")
+  await app.run("await new Promise((resolve) => setTimeout(resolve, 1100))")
+  await app.strike("echo $((6 * 7))", [keys.enter])
+  await app.sees(/[$#] echo \$\(\(6 \* 7\)\)\s+42/)
+  await app.answer("Allow once")
+  await harmful
 })

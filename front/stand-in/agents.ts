@@ -144,7 +144,7 @@ const asked: Record<string, () => Approval> = {
   typed: () => {
     const of = { hostId: "web-3", hostName: "web-3", agentId: "Laptop", agentName: "Laptop" }
     state.terminals = [{ ...of, terminalId: "typed", sessionId: "group-3", takenOver: false }]
-    return approval("sudo reboot⏎", { kind: "terminalInput", terminalId: "typed" })
+    return approval("^U^Usudo reboot⏎", { kind: "terminalInput", terminalId: "typed", keys: [2, 15] })
   },
   foreign: () => approval("git clone https://g\u0456thub.com/shop/deploy.git"),
   sudo: () =>
@@ -153,7 +153,6 @@ const asked: Record<string, () => Approval> = {
       action: "readFile",
       username: "deploy",
       asRoot: true,
-      anyCommand: true,
     }),
 }
 

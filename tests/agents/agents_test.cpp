@@ -417,7 +417,6 @@ TEST(Agents, UseFilesAsRootWithoutSeeingThePassword) {
     auto asked = question(page);
     EXPECT_EQ(asked.at("kind"), "sudoPassword");
     EXPECT_EQ(asked.at("username"), test::Sshd::user);
-    EXPECT_EQ(asked.at("anyCommand"), true);
     EXPECT_EQ(asked.as_object().contains("wrongPassword"), password == "secret");
     page.backend.call("agents_answer_password", {{"id", asked.at("id")}, {"password", password}});
   }

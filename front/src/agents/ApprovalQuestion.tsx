@@ -1,10 +1,12 @@
-import { memo, useLayoutEffect, useRef, useState } from "react"
+import { memo, useLayoutEffect, useMemo, useRef, useState } from "react"
 
 import { type Approval, call } from "../backend"
 import { Secret } from "../ui/Form"
 import { Question } from "../ui/Question"
+import { State } from "../ui/State"
 import { clock, counted, plain, sizeText } from "../ui/text"
-import { countForeign, countHidden, parts } from "./hiddenCharacters"
+import { countForeign, countHidden, drawable, partsOf } from "./hiddenCharacters"
+import { answering } from "./shownApproval"
 import { useAgents } from "./store"
 import { TabOfTerminal } from "./TabOfTerminal"
 import { sayDeed, whyAsked } from "./words"
@@ -19,50 +21,91 @@ const wants = {
 export const titleOf = ({ agentName, kind, hostName }: Approval) =>
   `${plain(agentName, 60)} ${wants[kind].title} ${plain(hostName, 60)}`
 
-/** Asks the user whether an agent may do something. */
-export function ApprovalQuestion({ approval }: { approval: Approval }) {
-  const { id, hostName, kind, rule } = approval
+/** Asks the user whether an agent may do something. If the request has ended without an answer, it can still be read. */
+export function ApprovalQuestion({ approval, isOver }: { approval: Approval; isOver: boolean }) {
+  const { id, kind, rule } = approval
   const { yes } = wants[kind]
   const [password, setPassword] = useState("")
+  const isRead = useRef(false)
+  const title = titleOf(approval)
+  const allow = (send: () => Promise<unknown>) => () => {
+    if (!isRead.current) throw "Scroll to the end of the text first."
+    return answering([id], send)
+  }
   const answer = (answer: "once" | "always" | "deny") => () => call("agents_answer_approval", { id, answer })
-  const deny = { label: "Deny", act: answer("deny") }
+  const deny = { label: "Deny", act: () => answering([id], answer("deny")) }
   const asksForPassword = kind === "sudoPassword"
+  const subject = (
+    <>
+      <Exactly
+        text={asksForPassword ? sayDeed({ ...approval, kind: approval.action! }) : approval.detail}
+        {...(approval.keys && { keys: approval.keys })}
+        read={() => (isRead.current = true)}
+      />
+      {kind === "writeFile" && <Content approval={approval} />}
+      {asksForPassword && <Stake approval={approval} />}
+      <Facts approval={approval} />
+    </>
+  )
+  if (isOver)
+    return (
+      <section className="question on-top" aria-label={title}>
+        <h1>
+          <State is="stopped" />
+          {title}
+        </h1>
+        {subject}
+        <p className="over" role="alert">
+          Withdrawn
+        </p>
+      </section>
+    )
   return (
     <Question
-      title={titleOf(approval)}
+      title={title}
       state="asks"
       cameByItself
       main={
-        asksForPassword ? { label: yes, act: () => call("agents_answer_password", { id, password }) } : deny
+        asksForPassword
+          ? { label: yes, act: allow(() => call("agents_answer_password", { id, password })) }
+          : deny
       }
       others={
         asksForPassword
           ? [deny]
           : [
-              rule ? { label: "Always allow", act: answer("always") } : null,
-              { label: yes, act: answer("once") },
+              rule ? { label: "Always allow", act: allow(answer("always")) } : null,
+              { label: yes, act: allow(answer("once")) },
             ]
       }
     >
-      <Exactly text={asksForPassword ? sayDeed({ ...approval, kind: approval.action! }) : approval.detail} />
-      {kind === "writeFile" && <Content approval={approval} />}
-      {approval.wrongPassword && <p role="alert">sudo rejected that password.</p>}
-      {approval.anyCommand && (
-        <p className="doubt">
-          This agent can run any command on this host, so it could have replaced sudo to capture your
-          password.
-        </p>
-      )}
-      <Facts approval={approval} />
+      {subject}
       {asksForPassword && (
         <Secret
           label="Password"
-          placeholder={plain(`For ${approval.username} on ${hostName}`, 60)}
+          placeholder={plain(`For ${approval.username} on ${approval.hostName}`, 60)}
           value={password}
           change={setPassword}
         />
       )}
     </Question>
+  )
+}
+
+/** Says what the user risks with sudo's password. */
+function Stake({ approval: { hostName, username = "", wrongPassword } }: { approval: Approval }) {
+  return (
+    <>
+      {wrongPassword && <p role="alert">sudo rejected that password.</p>}
+      <p>
+        It opens all of root’s files on {plain(hostName, 60)}, to every agent that may use files there as
+        root.
+      </p>
+      <p className="doubt">
+        Any program that runs as {plain(username, 60)} on this host could have replaced sudo to capture your
+        password.
+      </p>
+    </>
   )
 }
 
@@ -73,47 +116,95 @@ function Content({ approval: { preview, size = 0 } }: { approval: Approval }) {
     return <p className="doubt">The new content isn’t text, so it can’t be shown here.</p>
   return (
     <>
-      <Exactly text={preview} />
+      <Exactly text={preview} anyLanguage />
       {preview.endsWith("…") && <p className="doubt">Only the beginning of the new content is shown.</p>}
     </>
   )
 }
 
+/** The height of four lines, in pixels. If there isn't even room for them, the question scrolls. */
+const fewLines = 98
+
+interface ExactlyProps {
+  text: string
+  /** Whether only letters within Latin words are marked, not all that may look like Latin ones. */
+  anyLanguage?: boolean
+  /** The positions of the signs of keys. */
+  keys?: number[]
+  /** Called once the end of the text has been visible. The text then takes all the room that there is. */
+  read?: () => void
+}
+
 /** Text from an agent, with every character visible and in its original order, also in scripts that are read from right
  *  to left. */
-export const Exactly = memo(({ text }: { text: string }) => {
-  const box = useRef<HTMLPreElement>(null)
-  const [isLong, setLong] = useState(false)
-  useLayoutEffect(() => setLong(box.current!.scrollHeight > box.current!.clientHeight + 1), [text])
-  const hidden = countHidden(text)
-  const foreign = countForeign(text)
-  return (
-    <>
-      <pre className="exactly" ref={box}>
-        {parts(text).map((part, index) => (index % 2 ? <mark key={index}>{part}</mark> : part))}
-      </pre>
-      {hidden > 0 && (
-        <p className="doubt">Contains {counted(hidden, "invisible character")}, highlighted above.</p>
-      )}
-      {foreign > 0 && (
-        <p className="doubt">
-          Contains {counted(foreign, "letter")} from another alphabet within a word, highlighted above.
-        </p>
-      )}
-      {isLong && <p className="doubt">Scroll to see all {counted([...text].length, "character")}.</p>}
-    </>
-  )
-})
+export const Exactly = memo(
+  ({ text, anyLanguage = false, keys, read }: ExactlyProps) => {
+    const box = useRef<HTMLPreElement>(null)
+    const end = useRef<HTMLElement>(null)
+    const [isLong, setLong] = useState(false)
+    useLayoutEffect(() => {
+      const element = box.current!
+      if (read) element.style.minHeight = `${Math.min(fewLines, element.scrollHeight + 2)}px`
+      const look = () => setLong(element.scrollHeight > element.clientHeight + 1)
+      const resized = new ResizeObserver(look)
+      resized.observe(element)
+      const seen = new IntersectionObserver(([news]) => news!.isIntersecting && read?.(), { threshold: 0.5 })
+      seen.observe(end.current!)
+      return () => {
+        resized.disconnect()
+        seen.disconnect()
+      }
+    }, [text])
+    const parts = useMemo(() => partsOf(text, anyLanguage, keys), [text])
+    const hidden = countHidden(parts)
+    const foreign = countForeign(parts)
+    const pressed = parts.flatMap(({ text, is }) => (is === "key" && text !== "⏎" ? text : []))
+    return (
+      <>
+        <pre className={`exactly ${read ? "whole" : ""}`} ref={box} {...(isLong && read && { tabIndex: 0 })}>
+          {drawable(parts).map(({ text, is }, index) => {
+            if (is === "plain") return text
+            return is === "key" ? <kbd key={index}>{text}</kbd> : <mark key={index}>{text}</mark>
+          })}
+          <i ref={end} />
+        </pre>
+        {hidden > 0 && (
+          <p className="doubt">Contains {counted(hidden, "invisible character")}, highlighted above.</p>
+        )}
+        {foreign > 0 && (
+          <p className="doubt">
+            Contains {counted(foreign, "character")} that may look like others, highlighted above.
+          </p>
+        )}
+        {pressed.length > 0 && (
+          <p className="doubt">
+            Contains {counted(pressed.length, "control key")}: {[...new Set(pressed)].join(" ")}
+          </p>
+        )}
+        {isLong && <p className="doubt">Scroll to see all {counted([...text].length, "character")}.</p>}
+      </>
+    )
+  },
+  (before, now) => before.text === now.text,
+)
 
 function Facts({ approval }: { approval: Approval }) {
   const state = useAgents(({ state }) => state)!
-  const { hostId, hostName, kind, terminalId, asRoot, username, anyCommand } = approval
+  const { hostId, hostName, kind, terminalId, asRoot, username } = approval
   const { expiresAt, rule, size, append } = approval
   const share = state.resolved[hostId]
   const user = plain(username ?? share?.label.username ?? "", 60)
   const shared = share?.folder ? state.folders[share.folder]?.label.name : undefined
   return (
     <dl>
+      {share && (
+        <>
+          <dt>Address</dt>
+          <dd className="mono">
+            {plain(share.label.hostname)}:{share.label.port}
+          </dd>
+        </>
+      )}
       {terminalId && <TabOfTerminal terminalId={terminalId} />}
       {size !== undefined && (
         <>
@@ -125,12 +216,12 @@ function Facts({ approval }: { approval: Approval }) {
       )}
       <dt>User</dt>
       <dd>{asRoot ? `root${user && `, via ${user}`}` : user || "the host’s user"}</dd>
-      <dt>{kind === "sudoPassword" ? "Used by" : "Reason"}</dt>
-      <dd>
-        {kind === "sudoPassword"
-          ? `sudo on ${plain(hostName, 60)}${anyCommand ? "" : "; the agent never sees it"}`
-          : whyAsked(approval, state)}
-      </dd>
+      {kind !== "sudoPassword" && (
+        <>
+          <dt>Reason</dt>
+          <dd>{whyAsked(approval, state)}</dd>
+        </>
+      )}
       {rule && (
         <>
           <dt>“Always allow” adds</dt>

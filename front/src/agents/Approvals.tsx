@@ -7,6 +7,7 @@ import { surprise } from "../ui/surprise"
 import { counted, plain } from "../ui/text"
 import { useAction } from "../ui/useAction"
 import { ApprovalQuestion, titleOf } from "./ApprovalQuestion"
+import { answering, followApprovals, useShownApproval } from "./shownApproval"
 import { useAgents } from "./store"
 import "./Approvals.css"
 
@@ -16,37 +17,35 @@ const none: Approval[] = []
 /** Shows agents' requests in the corner of the main window, on every page and tab. Returns the function that stops
  *  this. */
 export function showApprovals() {
-  const update = ({ state }: { state: { approvals: Approval[] } | null }) => {
-    if (state?.approvals.length) openQuestion({ id, place: "corner", show: () => <Approvals /> })
-    else closeQuestion(id)
-  }
-  const stop = useAgents.subscribe((now, before) => {
-    if (!now.state?.approvals.length !== !before.state?.approvals.length) update(now)
-  })
-  return () => {
-    stop()
-    closeQuestion(id)
-  }
+  const stops = [
+    () => closeQuestion(id),
+    useShownApproval.subscribe(({ approval }, before) => {
+      if (!approval) closeQuestion(id)
+      else if (!before.approval) openQuestion({ id, place: "corner", show: () => <Approvals /> })
+    }),
+    followApprovals(),
+  ]
+  return () => stops.reverse().forEach((stop) => stop())
 }
 
 function Approvals() {
-  const approvals = useAgents(({ state }) => state?.approvals ?? none)
-  const [oldest] = approvals
-  const guard = useMoveGuard(approvals.map(({ id }) => id))
-  if (!oldest) return null
+  const { approval, isOver } = useShownApproval()
+  const others = useAgents(({ state }) => state?.approvals ?? none).filter(({ id }) => id !== approval?.id)
+  const guard = useMoveGuard([approval, ...others].map((one) => one?.id))
+  if (!approval) return null
   return (
     <div className="approvals" {...guard}>
-      <Asked key={oldest.id} value={{ question: oldest, takesFocus: false }}>
-        <ApprovalQuestion approval={oldest} />
+      <Asked key={`${approval.id} ${isOver}`} value={{ question: approval, takesFocus: false }}>
+        <ApprovalQuestion approval={approval} isOver={isOver} />
       </Asked>
-      {approvals.length > 1 && <Others approvals={approvals} />}
+      {others.length > 0 && <Others others={others} open={isOver ? others : [approval, ...others]} />}
     </div>
   )
 }
 
 /** When a request is answered, the next one takes its place. Clicks are ignored for a moment, as they may be meant for
  *  the one before. */
-function useMoveGuard(ids: string[]) {
+function useMoveGuard(ids: (string | undefined)[]) {
   const before = useRef(ids)
   const moved = useRef(-Infinity)
   useLayoutEffect(() => {
@@ -64,14 +63,16 @@ function useMoveGuard(ids: string[]) {
 /** The most requests to list. More must not cover what the user is doing. */
 const most = 3
 
-/** The requests after the first one, in one line each. */
-function Others({ approvals }: { approvals: Approval[] }) {
+/** The requests after the first one, in one line each. `open` are those that the user can deny together. */
+function Others({ others, open }: { others: Approval[]; open: Approval[] }) {
   const { run, busy } = useAction()
-  const others = approvals.slice(1)
   const rest = others.length - most
+  const ids = open.map(({ id }) => id)
   // Some of them may have been answered or have expired in the meantime.
   const deny = () =>
-    Promise.allSettled(approvals.map(({ id }) => call("agents_answer_approval", { id, answer: "deny" })))
+    answering(ids, () =>
+      Promise.allSettled(ids.map((id) => call("agents_answer_approval", { id, answer: "deny" }))),
+    )
   return (
     <div className="question others">
       <ul>
@@ -83,7 +84,7 @@ function Others({ approvals }: { approvals: Approval[] }) {
         {rest > 0 && <li>{counted(rest, "more request")}</li>}
       </ul>
       <button disabled={busy} onClick={() => run(deny)}>
-        Deny all {approvals.length}
+        Deny all {open.length}
       </button>
     </div>
   )

@@ -120,7 +120,7 @@ function Whole({ entry, close }: { entry: Entry; close: () => void }) {
       canCancel={false}
     >
       <div className="deed" tabIndex={0} {...ownsKeyboard}>
-        <Exactly text={sayDeed(entry)} />
+        <Exactly text={sayDeed(entry)} anyLanguage />
       </div>
       {truncated && <p className="quiet">The rest wasn’t recorded.</p>}
       <dl className="facts">

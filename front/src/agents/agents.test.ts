@@ -2,7 +2,7 @@ import { expect, test } from "vitest"
 
 import type { AgentsState, SessionState } from "../backend"
 import type { Folder, Host } from "../vault/hosts/store"
-import { countForeign, countHidden, parts } from "./hiddenCharacters"
+import { type Part, countForeign, countHidden, drawable, partsOf } from "./hiddenCharacters"
 import { folderAround, sharedRows } from "./shares"
 import { tabShowing } from "./TabOfTerminal"
 import { treeOf } from "./sendHosts"
@@ -39,35 +39,49 @@ const state = {
   },
 } as unknown as AgentsState
 
+const marked = (parts: Part[]) => parts.flatMap(({ text, is }) => (is === "plain" ? [] : text))
+const joined = (parts: Part[]) => parts.map(({ text }) => text).join("")
+
 test("invisible characters are marked and counted, but no other text in brackets", () => {
-  const text = "ls⟨U+200B⟩ ⟨U+3164 ×12⟩ a⟨5 invisible characters⟩\n⟨3 blank lines⟩\nrm ⟨all⟩"
-  expect(countHidden(text)).toBe(1 + 12 + 5)
-  expect(parts(text).filter((_, index) => index % 2)).toEqual([
-    "⟨U+200B⟩",
-    "⟨U+3164 ×12⟩",
-    "⟨5 invisible characters⟩",
-    "⟨3 blank lines⟩",
-  ])
-  const many = "a⟨U+200B⟩".repeat(10_000)
-  expect(parts(many).length).toBeLessThan(5000)
-  expect(parts(many).join("")).toBe(many)
+  const text = "ls⟨U+200B⟩ ⟨U+3164 ×12⟩ a⟨5 invisible characters⟩\n⟨3 blank lines⟩\nrm <all>"
+  const parts = partsOf(text, false)
+  expect(countHidden(parts)).toBe(1 + 12 + 5)
+  expect(marked(parts)).toEqual(["⟨U+200B⟩", "⟨U+3164 ×12⟩", "⟨5 invisible characters⟩", "⟨3 blank lines⟩"])
+  const many = drawable(partsOf("a⟨U+200B⟩".repeat(10_000), false))
+  expect(many.length).toBeLessThan(5000)
+  expect(joined(many)).toBe("a⟨U+200B⟩".repeat(10_000))
 })
 
 test.each([
-  ["curl g\u0456thub.com", ["\u0456"]],
-  ["p\u0430yp\u0430l⟨U+200B⟩", ["\u0430", "\u0430", "⟨U+200B⟩"]],
-  ["\u{1D690}ithub", ["\u{1D690}"]], // a letter for formulas
-  ["sleep 5\u00B5s 5\u03BCs", []],
-  ["Москва 2 Grüße naïve x.файл log日志.txt", []],
-])("marks letters of another alphabet in the Latin words of %j", (text, marked) => {
-  expect(parts(text).filter((_, index) => index % 2)).toEqual(marked)
-  expect(parts(text).join("")).toBe(text)
-  expect(countForeign(text)).toBe(marked.filter((part) => !part.startsWith("⟨")).length)
+  ["cd ~/\u0441\u043e\u0440\u0443; rm -rf *", ["\u0441\u043e\u0440\u0443"], []], // a whole Cyrillic word
+  ["curl g\u0456thub.com", ["\u0456"], ["\u0456"]],
+  ["p\u0430yp\u0430l⟨U+200B⟩", ["\u0430", "\u0430", "⟨U+200B⟩"], ["\u0430", "\u0430", "⟨U+200B⟩"]],
+  ["\u{1D690}ithub", ["\u{1D690}"], ["\u{1D690}"]], // a letter for formulas
+  ["rm \u2013rf \uFF0F", ["\u2013", "\uFF0F"], []], // a dash and a slash
+  ["sleep 5\u00B5s 5\u03BCs", [], []],
+  ["Grüße naïve e\u0301 Łódź log日志.txt サーバー 한국어", [], []],
+])("marks what may look like other characters in %j", (text, inCommand, inFile) => {
+  for (const [anyLanguage, expected] of [[false, inCommand] as const, [true, inFile] as const]) {
+    const parts = partsOf(text, anyLanguage)
+    expect(marked(parts)).toEqual(expected)
+    expect(joined(parts)).toBe(text)
+    expect(countForeign(parts)).toBe([...expected.filter((part) => !part.startsWith("⟨")).join("")].length)
+  }
+})
+
+test("keys are told apart from the same characters as text", () => {
+  const parts = partsOf("^U^Urm x⏎", false, [2, 8])
+  expect(parts.map(({ text, is }) => [text, is])).toEqual([
+    ["^U", "plain"],
+    ["^U", "key"],
+    ["rm x", "plain"],
+    ["⏎", "key"],
+  ])
 })
 
 test("a word of any length is marked at once", () => {
   const begun = performance.now()
-  expect(countForeign(`a${"\u0430a".repeat(30_000)}`)).toBe(30_000)
+  expect(countForeign(partsOf(`a${"\u0430a".repeat(30_000)}`, true))).toBe(30_000)
   expect(performance.now() - begun).toBeLessThan(2000)
 })
 

@@ -1,41 +1,81 @@
-// Marks characters in an agent's text that the user could overlook. The back end replaces invisible ones with their
-// names: "ls⟨U+200B⟩". This module finds and counts those names, and letters that look like Latin ones.
+// Marks characters in an agent's text that the user could overlook or mistake. The back end replaces invisible ones with
+// their names: "ls⟨U+200B⟩". This module finds those names, letters that look like Latin ones, and keys.
+
+/** "hidden" is the name of an invisible character, "foreign" a letter that may look like another, and "key" the sign of a
+ *  key, as in "^U". */
+export interface Part {
+  text: string
+  is: "plain" | "hidden" | "foreign" | "key"
+}
 
 const name = /(⟨(?:U\+[0-9A-F]{4,6}(?: ×\d+)?|\d+ (?:invisible characters|combining marks|blank lines))⟩)/
 
+/** Chinese, Japanese and Korean texts have Latin letters among their own, and none that look like them. */
+const eastAsian =
+  "(?=[\\p{L}\\p{M}])[\\p{scx=Han}\\p{scx=Hiragana}\\p{scx=Katakana}\\p{scx=Hangul}\\p{scx=Bopomofo}]"
+/** The sign for "micro" has two codes. */
+const micro = "\\u00B5\\u03BC"
+
+/** All that a command may contain without looking like something else: ASCII, other Latin letters, their accents. */
+const latinText = `[\\n\\t -~\\u00AA\\u00BA\\u00C0-\\u00D6\\u00D8-\\u00F6\\u00F8-\\u017F\\u0300-\\u036F${micro}]`
+const foreignSigns = new RegExp(`(?:(?!${latinText}|${eastAsian})[^])+`, "gu")
+
 const word = /[\p{L}\p{M}\p{N}]+/gu
 const latin = /\p{Script=Latin}/u
-/** Chinese, Japanese and Korean texts have Latin letters among their own, and none that look like them. Nor does the
- *  sign for "micro", which has two codes. */
-const foreign =
-  /(?:(?![\u00B5\u03BC\p{Script=Latin}\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}\p{Script=Hangul}\p{Script=Bopomofo}])\p{L})+/gu
+const foreignLetters = new RegExp(`(?:(?![\\p{Script=Latin}${micro}]|${eastAsian})\\p{L})+`, "gu")
 
-/** Splits a text so that every second part consists of non-Latin letters within a Latin word, as in "gіthub" with a
- *  Cyrillic "і". NUL can separate the parts, as the back end has replaced any in the text. */
-const byForeign = (text: string) =>
-  text.replace(word, (word) => (latin.test(word) ? word.replace(foreign, "\0$&\0") : word)).split("\0")
+/** Cuts the matches out of a text. NUL can separate them, as the back end has replaced any in the text. */
+const cut = (text: string, is: Part["is"]): Part[] =>
+  text.split("\0").map((text, index) => ({ text, is: index % 2 ? is : "plain" }))
+
+const marked = "\0$&\0"
+const ofCommand = (text: string) => cut(text.replace(foreignSigns, marked), "foreign")
+/** In other texts, only a letter within a Latin word is suspicious, as in "gіthub" with a Cyrillic "і". */
+const ofAnyLanguage = (text: string) =>
+  cut(
+    text.replace(word, (word) => (latin.test(word) ? word.replace(foreignLetters, marked) : word)),
+    "foreign",
+  )
 
 /** The most parts that can be marked without a delay. No command that is safe to allow has more. */
 const most = 2000
 
-const allParts = (text: string) =>
-  text.split(name).flatMap((part, index) => (index % 2 ? part : byForeign(part)))
-
-/** Splits a text so that every second part is to be marked. Beyond the limit, the rest is a single part. */
-export function parts(text: string): string[] {
-  const parts = allParts(text)
-  return parts.length > most ? [...parts.slice(0, most), parts.slice(most).join("")] : parts
+/** Splits a text into parts that look different. `keys` are the positions of the signs of keys in it. Commands and paths
+ *  are hardly ever in another language than the names of programs; the content of files may be. */
+export function partsOf(text: string, anyLanguage: boolean, keys: readonly number[] = []): Part[] {
+  const split = anyLanguage ? ofAnyLanguage : ofCommand
+  const marked = (text: string) =>
+    text.split(name).flatMap((text, index) => (index % 2 ? { text, is: "hidden" as const } : split(text)))
+  const ends = keys.map((at) => at + (text[at] === "^" ? 2 : 1))
+  return [...keys, text.length]
+    .flatMap((at, index) => [
+      ...marked(text.slice(ends[index - 1] ?? 0, at)),
+      { text: text.slice(at, ends[index]), is: "key" as const },
+    ])
+    .filter(({ text }) => text)
 }
 
-/** Returns the number of invisible characters in a text. */
-export const countHidden = (text: string) =>
-  text
-    .split(name)
-    .filter((part, index) => index % 2 && !/marks|lines/.test(part))
-    .reduce((sum, part) => sum + Number(/×(\d+)|(\d+) inv/.exec(part)?.slice(1).find(Boolean) ?? 1), 0)
+/** Joins the parts beyond the limit into a single one. */
+export const drawable = (parts: Part[]): Part[] =>
+  parts.length > most
+    ? [
+        ...parts.slice(0, most),
+        {
+          text: parts
+            .slice(most)
+            .map(({ text }) => text)
+            .join(""),
+          is: "plain",
+        },
+      ]
+    : parts
 
-/** Returns the number of non-Latin letters within Latin words. */
-export const countForeign = (text: string) =>
-  allParts(text)
-    .filter((part, index) => index % 2 && !name.test(part))
-    .reduce((sum, part) => sum + [...part].length, 0)
+/** Returns the number of invisible characters. */
+export const countHidden = (parts: Part[]) =>
+  parts
+    .filter(({ text, is }) => is === "hidden" && !/marks|lines/.test(text))
+    .reduce((sum, { text }) => sum + Number(/×(\d+)|(\d+) inv/.exec(text)?.slice(1).find(Boolean) ?? 1), 0)
+
+/** Returns the number of characters that may look like others. */
+export const countForeign = (parts: Part[]) =>
+  parts.reduce((sum, { text, is }) => sum + (is === "foreign" ? [...text].length : 0), 0)

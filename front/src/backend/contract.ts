@@ -771,6 +771,8 @@ export interface Approval {
   detail: string
   /** the terminal for the input */
   terminalId?: string
+  /** where the symbols of keys begin in the input, as in "^U" */
+  keys?: number[]
   /** only when true */
   asRoot?: boolean
   /** the action for which sudo needs a password */
@@ -779,8 +781,6 @@ export interface Approval {
   username?: string
   /** only when true: the previous password was wrong */
   wrongPassword?: boolean
-  /** only when true: the agent may have installed a fake sudo */
-  anyCommand?: boolean
   /** the beginning of what would be written */
   preview?: string
   size?: number

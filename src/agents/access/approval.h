@@ -21,14 +21,14 @@ BOOST_DESCRIBE_ENUM(ApprovalAnswer, once, always, deny)
 struct Approval {
   std::string id, agentId, agentName, hostId, hostName;
   ApprovalKind kind = ApprovalKind::command;
-  std::string detail;                     ///< the command, the input for a terminal, or the path
-  std::optional<std::string> terminalId;  ///< the terminal for the input
-  std::optional<bool> asRoot;             ///< only when true
-  std::optional<ActivityKind> action;     ///< the action for which sudo needs a password
-  std::optional<std::string> username;    ///< the user whose password that is
-  std::optional<bool> wrongPassword;      ///< only when true: the previous password was wrong
-  std::optional<bool> anyCommand;         ///< only when true: the agent may have installed a fake sudo
-  std::optional<std::string> preview;     ///< the beginning of what would be written
+  std::string detail;                         ///< the command, the input for a terminal, or the path
+  std::optional<std::string> terminalId;      ///< the terminal for the input
+  std::optional<std::vector<uint32_t>> keys;  ///< where the symbols of keys begin in the input, as in "^U"
+  std::optional<bool> asRoot;                 ///< only when true
+  std::optional<ActivityKind> action;         ///< the action for which sudo needs a password
+  std::optional<std::string> username;        ///< the user whose password that is
+  std::optional<bool> wrongPassword;          ///< only when true: the previous password was wrong
+  std::optional<std::string> preview;         ///< the beginning of what would be written
   std::optional<uint64_t> size;
   std::optional<bool> append;       ///< only when true: the content is added to the file
   std::optional<std::string> rule;  ///< the rule that "always" adds
@@ -36,8 +36,8 @@ struct Approval {
   int64_t createdAt = 0, expiresAt = 0;  ///< set when the request is made
 };
 BOOST_DESCRIBE_STRUCT(Approval, (),
-                      (id, agentId, agentName, hostId, hostName, kind, detail, terminalId, asRoot, action,
-                       username, wrongPassword, anyCommand, preview, size, append, rule, reason, createdAt,
+                      (id, agentId, agentName, hostId, hostName, kind, detail, terminalId, keys, asRoot,
+                       action, username, wrongPassword, preview, size, append, rule, reason, createdAt,
                        expiresAt))
 
 /// The text of a desktop notification: which agent wants to do what kind of action on which host, without the

@@ -142,7 +142,8 @@ std::string visible_text(std::string_view text) {
   return without_gaps(fmt::format("{}", fmt::join(lines, "\n")));
 }
 
-std::string visible_input_text(std::string_view input) {
+VisibleInput visible_input(std::string_view input) {
+  constexpr char key_begins = '\0';  // the text itself contains no control characters by then
   auto plain = without_towers(input);
   std::string shown;
   HiddenRun hidden;
@@ -153,10 +154,23 @@ std::string visible_input_text(std::string_view input) {
     }
     hidden.end(shown);
     auto sign = key_sign(code);
+    if (!sign.empty() && code < 0x80) shown += key_begins;
     shown += sign.empty() ? bytes : sign;
   }
   hidden.end(shown);
-  return without_gaps(shown);
+
+  shown = without_gaps(shown);
+  VisibleInput visible;
+  uint32_t at = 0;
+  for (auto [code, bytes] : characters(shown)) {
+    if (code == key_begins) {
+      visible.keys.push_back(at);
+      continue;
+    }
+    visible.text += bytes;
+    at += code > 0xFFFF ? 2 : 1;
+  }
+  return visible;
 }
 
 }  // namespace vostel::agents

@@ -19,7 +19,6 @@ Task<Result<SecureString>> ask_for_password(const AgentConnection& connection, c
   question.action = errand.kind;
   question.username = connection.username();
   if (last_was_wrong) question.wrongPassword = true;
-  if (errand.server.share.commands == CommandLevel::full) question.anyCommand = true;
   auto outcome = CO_TRY(
       co_await approvals.ask(std::move(question), [&] { return errands.may_still(errand).has_value(); }));
   switch (outcome.kind) {

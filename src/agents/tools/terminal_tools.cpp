@@ -155,10 +155,12 @@ Task<ToolResult> terminal_send(Toolbox& box, Agent agent, TerminalSendArgs args)
   if (!server) co_return tool_error(std::move(server.error().text));
 
   auto decision = decide(server->share, action::TerminalInput{*input});
+  auto visible = visible_input(*input);
   Errand errand{
-      std::move(agent), std::move(*server), ActivityKind::terminalInput, visible_input_text(*input), false,
+      std::move(agent), std::move(*server), ActivityKind::terminalInput, std::move(visible.text), false,
       terminal->id};
   auto question = errand.question(ApprovalKind::terminalInput);
+  question.keys = std::move(visible.keys);
   auto send = [&box, terminal, input = std::move(*input)](const Errand&) -> Task<ActionResult> {
     if (terminal->taken_over) co_return ActionResult::failed(std::string(taken_over));
     auto session = box.terminals.session_of(*terminal);

@@ -173,7 +173,15 @@ TEST(VisibleText, NamesInvisibleCharacters) {
            {"e\u0301\u0301\u0301\u0301\u0301", "e⟨5 combining marks⟩"},
            {"a\u0090\u200b", "a⟨U+0090⟩⟨U+200B⟩"},
        })
-    EXPECT_EQ(visible_input_text(input), shown);
+    EXPECT_EQ(visible_input(input).text, shown);
+}
+
+TEST(VisibleText, TellsKeysFromTheirSymbols) {
+  // The emoji has two UTF-16 units. The gap is replaced by a shorter text.
+  auto shown = visible_input("\U0001F600^U\x15" + std::string(40, ' ') + "⏎\r");
+  EXPECT_EQ(shown.text, "\U0001F600^U^U⟨U+0020 ×40⟩⏎⏎");
+  EXPECT_THAT(shown.keys, testing::ElementsAre(4, 19));
+  EXPECT_TRUE(visible_input("^C\u0085").keys.empty());
 }
 
 TEST(VisibleText, NamesGapsThatPushTextOutOfSight) {
@@ -181,8 +189,8 @@ TEST(VisibleText, NamesGapsThatPushTextOutOfSight) {
   EXPECT_EQ(visible_text("/etc/x" + gap + "y"), "/etc/x⟨U+0020 ×300⟩y");
   EXPECT_EQ(visible_text("/etc/x" + gap), "/etc/x⟨U+0020 ×300⟩");
   EXPECT_EQ(visible_text("a\t\t\t\t b"), "a⟨5 invisible characters⟩b");
-  EXPECT_EQ(visible_input_text("ls\r" + gap + "rm x\r"), "ls⏎⟨U+0020 ×300⟩rm x⏎");
-  EXPECT_EQ(visible_input_text("\x1b\t\t\t\t\t"), "^[⇥⇥⇥⇥⇥");
+  EXPECT_EQ(visible_input("ls\r" + gap + "rm x\r").text, "ls⏎⟨U+0020 ×300⟩rm x⏎");
+  EXPECT_EQ(visible_input("\x1b\t\t\t\t\t").text, "^[⇥⇥⇥⇥⇥");
   std::string script = "if x; then\n" + gap + "a                      # a table\n\tb\t\t\t# of words\nfi";
   EXPECT_EQ(visible_text(script), script);
 }

@@ -1,0 +1,70 @@
+import { create } from "zustand"
+
+import type { Approval } from "../backend"
+import { useAgents } from "./store"
+
+/** The request that the user is asked about. There is only one at a time. */
+interface Shown {
+  approval: Approval | null
+  /** Whether it has ended without the user's answer. */
+  isOver: boolean
+}
+
+const none: Shown = { approval: null, isOver: false }
+export const useShownApproval = create<Shown>(() => none)
+
+/** In milliseconds. How long a request stays that has ended. Otherwise an agent could withdraw a harmless one while the
+ *  user is about to allow it, and have the next one allowed. */
+const farewell = 5000
+
+/** The requests that the user has answered. The state may still contain them. */
+const answered = new Set<string>()
+/** The number of answers under way. */
+let sending = 0
+
+/** Sends the user's answer to requests. */
+export async function answering(ids: readonly string[], send: () => Promise<unknown>) {
+  ++sending
+  try {
+    await send()
+    ids.forEach((id) => answered.add(id))
+  } finally {
+    --sending
+    look()
+  }
+}
+
+function look() {
+  const { approval, isOver } = useShownApproval.getState()
+  if (isOver || sending) return
+  const open = useAgents.getState().state?.approvals ?? []
+  const isOpen = (id: string) => open.some((one) => one.id === id)
+  if (approval && !answered.has(approval.id)) {
+    if (isOpen(approval.id)) return
+    useShownApproval.setState({ isOver: true })
+    timer = setTimeout(next, farewell)
+    return
+  }
+  for (const id of answered) if (!isOpen(id)) answered.delete(id)
+  // The back end sends only the first request whole.
+  const [first] = open
+  useShownApproval.setState({ approval: first && !answered.has(first.id) ? first : null })
+}
+
+let timer: ReturnType<typeof setTimeout> | undefined
+
+function next() {
+  useShownApproval.setState(none)
+  look()
+}
+
+/** Chooses the request to show until the returned function is called. */
+export function followApprovals() {
+  const stop = useAgents.subscribe(look)
+  return () => {
+    stop()
+    clearTimeout(timer)
+    answered.clear()
+    useShownApproval.setState(none)
+  }
+}
