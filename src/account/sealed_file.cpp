@@ -19,12 +19,13 @@ fs::path path_in(const fs::path& folder, std::string_view user_id, std::string_v
 }  // namespace
 
 Result<std::optional<json::value>> SealedFile::read() {
-  seen_ = Seen::unreadable;
   auto file = read_file(path_, largest_file);
   if (!file) {
-    if (file.error().kind != FileError::Kind::absent) return std::unexpected(Error(file.error()));
-    seen_ = Seen::readable;
-    return std::nullopt;
+    using enum FileError::Kind;
+    auto kind = file.error().kind;
+    seen_ = kind == absent ? Seen::readable : kind == too_large ? Seen::broken : Seen::unreadable;
+    if (kind == absent) return std::nullopt;
+    return std::unexpected(Error(file.error()));
   }
   seen_ = Seen::broken;
   auto contents = TRY(document_.open(*file));
@@ -40,7 +41,8 @@ Result<void> SealedFile::write(const json::value& contents) {
   if (!path_.has_parent_path()) return fail("store has no directory");
   TRY(make_private_folder(path_.parent_path()));
   if (seen_ == Seen::nothing) (void)read();
-  if (seen_ == Seen::unreadable || seen_ == Seen::broken) {
+  if (seen_ == Seen::unreadable) return fail("The file that it replaces could not be read");
+  if (seen_ == Seen::broken) {
     auto aside = set_aside(path_);
     if (aside)
       log.warn("[SealedFile] {} could not be read and stays as {}", path_.filename().string(),

@@ -10,9 +10,10 @@ namespace vostel::account {
 /// A small document of one account, in a file of this device. It can't be opened on another device or for
 /// another account.
 ///
-/// A document that can't be read is an error, never an empty document. The next save then writes a new file
-/// and keeps the unreadable one beside it. Blocks on the disk: use it on the blocking pool, one call at a
-/// time.
+/// A document that can't be read is an error, never an empty document. If its file is damaged, the next save
+/// writes a new one and keeps the damaged one beside it. If the disk doesn't give it now, saves fail until it
+/// has been loaded: what they would write lacks its contents. Blocks on the disk: use it on the blocking
+/// pool, one call at a time.
 class SealedFile {
  public:
   SealedFile(fs::path path, const crypto::DocumentKind& kind, const crypto::Key32& device_key,
@@ -32,8 +33,8 @@ class SealedFile {
     return std::move(*value);
   }
 
-  /// Reads those of the files set aside that are readable again: the disk may have been unavailable, or the
-  /// credential store may have had another key.
+  /// Reads those of the files set aside that are readable again: the credential store may have had another
+  /// key.
   template <class T>
   std::vector<std::pair<fs::path, T>> load_set_aside() const {
     std::vector<std::pair<fs::path, T>> found;

@@ -130,7 +130,8 @@ class PageAsker::Check {
                target_.host_id, place_);
       co_return unknown_key_refused(host_, fingerprint_);
     }
-    if (policy_ == HostKeyPolicy::always || target_.has_stored_password) CO_TRY(co_await ask_to_trust());
+    if (policy_ == HostKeyPolicy::always || target_.has_stored_password || known_.incomplete)
+      CO_TRY(co_await ask_to_trust());
     log.info("[SSH] No stored fingerprint - saving new fingerprint: {}", fingerprint_);
     CO_TRY(save_in_host());
     tell_saved();

@@ -97,10 +97,12 @@ void KnownHosts::learn(KnownHosts others) {
 
 KnownHosts KnownHostsStore::File::load() {
   auto read = sealed.load<KnownHosts>();
-  if (read)
+  if (read) {
     last_read = read->value_or(KnownHosts());
-  else
+  } else {
     log.warn("[KnownHosts] Ignoring unreadable store: {}", read.error().text);
+    if (sealed.is_broken()) last_read.incomplete = false;  // nothing more can be learned from it
+  }
   if ((read || sealed.is_broken()) && !std::exchange(has_looked_aside, true)) learn_from_set_aside();
   return last_read;
 }

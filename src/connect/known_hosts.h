@@ -52,6 +52,7 @@ BOOST_DESCRIBE_ENUM(HostKeyCheck, approved, notYetApproved, addressChanged, host
 struct KnownHosts {
   std::map<std::string, Pin> pins;  ///< by Place::name()
   std::map<std::string, Approval> approvals;
+  bool incomplete = false;  ///< their file couldn't be read, so a host without a pin may be a known one
 
   /// Behind jump hosts, a pin may still be that of the address alone, from an earlier version. Then it may be
   /// another server's, and counts only if it agrees with the host's entry.
@@ -85,8 +86,8 @@ class KnownHostsStore {
                   account::CachedDeviceKeys& device_keys)
       : scope_(scope), folder_(data_folder / "known-hosts"), device_keys_(device_keys) {}
 
-  /// Returns the known hosts. If the file can't be read, returns its last readable content; once the file can
-  /// be read again, its content is added again. Fails only if the account has changed.
+  /// Returns the known hosts. If the file can't be read, returns its last readable content, which may be
+  /// incomplete. Fails only if the account has changed.
   Task<Result<KnownHosts>> load();
 
   /// Changes the file atomically. `change` runs on another thread, and returns whether it changed anything.
@@ -109,7 +110,7 @@ class KnownHostsStore {
 
     std::mutex mutex;  ///< held during file access, only by threads that may block
     account::SealedFile sealed;
-    KnownHosts last_read;
+    KnownHosts last_read{.incomplete = true};
     bool has_looked_aside = false;
   };
   Result<void> require_open() const;

@@ -9,12 +9,22 @@ namespace {
 constexpr Log log{"vostel_lib"};
 constexpr size_t largest_file = 16 << 20;
 
-Result<json::object> load(const fs::path& path) {
+struct LoadError {
+  bool is_damaged;  ///< otherwise the file may be readable later
+  std::string reason;
+};
+
+Result<json::object, LoadError> load(const fs::path& path) {
   auto content = read_file(path, largest_file);
-  if (!content && content.error().kind == FileError::Kind::absent) return json::object();
-  auto value = TRY(record::parse_strict(as_text(TRY(std::move(content)))));
-  if (!value.is_object()) return fail("it does not contain a JSON object");
-  return std::move(value.get_object());
+  if (!content) {
+    auto& [kind, reason] = content.error();
+    if (kind == FileError::Kind::absent) return json::object();
+    return std::unexpected(LoadError{kind == FileError::Kind::too_large, reason});
+  }
+  auto value = record::parse_strict(as_text(*content));
+  if (!value) return std::unexpected(LoadError{true, value.error().text});
+  if (!value->is_object()) return std::unexpected(LoadError{true, "it does not contain a JSON object"});
+  return std::move(value->get_object());
 }
 
 }  // namespace
@@ -26,9 +36,11 @@ StoreFile::StoreFile(fs::path path, const rt::Executor& executor, json::object i
     members_ = std::move(*members);
     return;
   }
-  log.warn("[Setup] Store {} not loaded: {}", path_.filename().string(), members.error().text);
-  if (auto aside = set_aside(path_)) log.warn("[Setup] Its file is kept as {}", aside->filename().string());
+  log.warn("[Setup] Store {} not loaded: {}", path_.filename().string(), members.error().reason);
   members_ = std::move(instead_of_damaged);
+  is_loaded_ = members.error().is_damaged;
+  if (!is_loaded_) return;
+  if (auto aside = set_aside(path_)) log.warn("[Setup] Its file is kept as {}", aside->filename().string());
   if (members_.empty()) return;
   if (auto saved = write_file(path_, as_bytes(json::serialize(members_))); !saved)
     log.warn("[Setup] Its successor can't be written: {}", saved.error().reason);
@@ -36,6 +48,7 @@ StoreFile::StoreFile(fs::path path, const rt::Executor& executor, json::object i
 
 Task<Result<void>> StoreFile::change(json::object changes) {
   auto turn = co_await saving_.lock();
+  if (!is_loaded_) CO_TRY(co_await load_again());
   auto changed = members_;
   for (auto& [key, value] : changes) {
     if (value.is_null())
@@ -48,14 +61,20 @@ Task<Result<void>> StoreFile::change(json::object changes) {
 
 Task<Result<void>> StoreFile::clear() {
   auto turn = co_await saving_.lock();
+  if (!is_loaded_) CO_TRY(co_await load_again());
   co_return co_await save({});
 }
 
 Task<Result<void>> StoreFile::reload() {
   auto turn = co_await saving_.lock();
+  co_return co_await load_again();
+}
+
+Task<Result<void>> StoreFile::load_again() {
   auto members = co_await rt::run_blocking([path = path_] { return load(path); });
-  if (!members) co_return fail("The settings could not be loaded: " + members.error().text);
+  if (!members) co_return fail("The settings could not be loaded: " + members.error().reason);
   members_ = std::move(*members);
+  is_loaded_ = true;
   co_return Result<void>();
 }
 

@@ -11,7 +11,8 @@ namespace vostel::settings {
 class StoreFile {
  public:
   /// Loads the file, or starts empty if it doesn't exist. A damaged file is set aside with a warning and
-  /// replaced by `instead_of_damaged`, since the next start can't tell that there was any damage.
+  /// replaced by `instead_of_damaged`, since the next start can't tell that there was any damage. While a
+  /// file can't be read, these members stand in for its own; the next change tries again first.
   StoreFile(fs::path path, const rt::Executor& executor, json::object instead_of_damaged = {});
 
   /// Returns null if the key doesn't exist. The pointer is valid until the next change.
@@ -29,10 +30,12 @@ class StoreFile {
   Task<Result<void>> reload();
 
  private:
+  Task<Result<void>> load_again();
   Task<Result<void>> save(json::object members);
 
   fs::path path_;
   json::object members_;
+  bool is_loaded_ = true;
   rt::Mutex saving_;
 };
 

@@ -39,10 +39,9 @@ TEST_F(SealedFiles, OpenOnlyForTheirOwnAccount) {
   EXPECT_FALSE(open("u2").load<std::string>());
 }
 
-TEST_F(SealedFiles, AreNeverOverwrittenWhenUnreadable) {
+TEST_F(SealedFiles, AreKeptWhenDamaged) {
   must(open().save(std::string("pins")));
   auto path = files().front();
-  auto sealed = must(read_file(path));
 
   struct {
     std::string what;
@@ -52,7 +51,6 @@ TEST_F(SealedFiles, AreNeverOverwrittenWhenUnreadable) {
       {"another device's", [&] { must(write_file(path, to_bytes("something else, as long as a seal"))); },
        true},
       {"saved without a look", [&] { must(write_file(path, to_bytes("short"))); }, false},
-      {"not to be read now", [&] { fs::remove(path), fs::create_directory(path); }, true},
   };
   size_t kept = 1;
   for (auto& [what, spoil, load_first] : cases) {
@@ -66,16 +64,23 @@ TEST_F(SealedFiles, AreNeverOverwrittenWhenUnreadable) {
     EXPECT_EQ(must(open().load<std::string>()), "new");
     EXPECT_EQ(files().size(), ++kept);
   }
+}
 
-  // The file is readable again before the save. It must still be set aside, as its contents weren't loaded.
-  fs::rename(path, folder / "away");
-  fs::create_directory(path);
+TEST_F(SealedFiles, AreReplacedOnlyAfterTheyWereRead) {
+  must(open().save(std::string("pins")));
+  auto path = files().front();
   auto file = open();
+  fs::rename(path, temp / "away");
+  fs::create_directory(path);  // exists, but can't be read
   EXPECT_FALSE(file.load<std::string>());
+  EXPECT_FALSE(open().save(std::string("new")));
   fs::remove(path);
-  must(write_file(path, sealed));
+  fs::rename(temp / "away", path);
+  // It's readable again, but what is saved now lacks its contents.
+  EXPECT_FALSE(file.save(std::string("new")));
+  EXPECT_EQ(must(file.load<std::string>()), "pins");
   must(file.save(std::string("new")));
-  EXPECT_EQ(files().size(), kept + 2);
+  EXPECT_EQ(files().size(), 1);
 }
 
 }  // namespace

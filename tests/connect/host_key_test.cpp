@@ -294,7 +294,7 @@ TEST_F(HostKeys, AreRestoredOnceTheirFileIsReadableAgain) {
   see(known_hosts(), "both", "a");
   fs::path file = fs::directory_iterator(folder / "known-hosts")->path();
   fs::rename(file, folder / "away");
-  fs::create_directory(file);  // exists, but can't be read
+  must(write_file(file, as_bytes("damaged")));
   KnownHostsStore without(*keys.scope(), folder.path(), device_keys);
   see(without, "both", "b");
   fs::remove(file.native() + ".broken-1");
@@ -308,6 +308,25 @@ TEST_F(HostKeys, AreRestoredOnceTheirFileIsReadableAgain) {
     // A removed host must not come back.
     must(run(again.change([](KnownHosts& known) { return known.forget({"old", 22}); })));
   }
+}
+
+/// A host whose key was known must not become a new host whose key is trusted silently.
+TEST_F(HostKeys, AreConfirmedWhileTheirFileCannotBeRead) {
+  must(run(known_hosts().change([](KnownHosts& known) { return known.pin_seen("other", 22, "a"); })));
+  fs::path file = fs::directory_iterator(folder / "known-hosts")->path();
+  fs::rename(file, folder / "away");
+  fs::create_directory(file);
+  sign_in("u2");
+  sign_in("u1");
+  add_key("user", folder / "user");
+  EXPECT_EQ(connect(false), "");
+  EXPECT_EQ(kind_asked(), "firstUse");
+
+  fs::remove(file);
+  fs::rename(folder / "away", file);
+  EXPECT_EQ(connect(false), "");
+  EXPECT_EQ(kind_asked(), "");
+  EXPECT_TRUE(must(run(known_hosts().load())).pin("other", 22));
 }
 
 TEST_F(HostKeys, AreRemovedForAnAddress) {

@@ -54,6 +54,23 @@ TEST(StoreFile, SetsADamagedFileAsideBeforeSaving) {
   EXPECT_EQ(read_file(path), to_bytes("{\"theme\":\"dark\"}"));
 }
 
+TEST(StoreFile, KeepsAFileThatCouldNotBeRead) {
+  test::TempFolder folder;
+  auto path = folder / "settings.local.json";
+  ASSERT_TRUE(write_file(folder / "away", as_bytes(R"({"sshHostKeyPolicy":"refuse"})")));
+  rt::run([](fs::path path) -> Task<> {
+    fs::create_directory(path);
+    StoreFile store(path, co_await rt::asio::this_coro::executor, {{"sshHostKeyPolicy", "always"}});
+    EXPECT_EQ(Settings(store).host_key_policy(), HostKeyPolicy::always);
+    EXPECT_FALSE(co_await store.change({{"theme", "dark"}}));
+    fs::remove(path);
+    fs::rename(path.parent_path() / "away", path);
+    EXPECT_TRUE(co_await store.change({{"theme", "dark"}}));
+    EXPECT_EQ(Settings(store).host_key_policy(), HostKeyPolicy::refuse);
+  }(path));
+  EXPECT_EQ(read_file(path), to_bytes(R"({"sshHostKeyPolicy":"refuse","theme":"dark"})"));
+}
+
 TEST(StoreFile, ReloadsAnotherProgramsChanges) {
   test::TempFolder folder;
   auto path = folder / "settings.local.json";
