@@ -41,7 +41,8 @@ Result<std::string> name_in(const BackupEntry& entry) {
 /// or workspace.
 class Folders {
  public:
-  explicit Folders(const BackupDocument& document) : document_(document) {
+  explicit Folders(const BackupDocument& document) {
+    for (auto& team : document.teams) team_names_.try_emplace(team.id, team.name);
     std::set<std::optional<std::string>> workspaces;
     for (auto& entry : document.entries) {
       if (entry.kind == "folder") {
@@ -112,8 +113,8 @@ class Folders {
   std::optional<std::string> container_of(const Scope& scope) {
     std::string name;
     if (scope.team) {
-      auto team = std::ranges::find(document_.teams, *scope.team, &BackupTeam::id);
-      name = "From " + (team == document_.teams.end() ? "a team" : team->name);
+      auto known = team_names_.find(*scope.team);
+      name = "From " + (known == team_names_.end() ? "a team" : known->second);
     } else {
       if (!scope.workspace || !several_workspaces_) return {};
       auto known = workspace_names_.find(*scope.workspace);
@@ -127,16 +128,24 @@ class Folders {
     return container->second;
   }
 
-  const BackupDocument& document_;
   std::vector<Folder> folders_;
   std::map<std::string_view, size_t> by_old_id_;
-  Ids workspace_names_;
+  std::map<std::string, std::string> team_names_, workspace_names_;  ///< by id
   bool several_workspaces_;
   std::map<Scope, std::string> containers_;
 };
 
+/// Whether a host signs in with all keys of its list. Otherwise the list is left over from an earlier choice.
+bool uses_key_list(const json::object& payload) {
+  auto* first = payload.if_contains("sshKeyId");
+  auto* ids = payload.if_contains("sshKeyIds");
+  auto* list = ids ? ids->if_array() : nullptr;
+  return first && list && !list->empty() && list->front() == *first;
+}
+
 /// Replaces the ids of imported entries in a payload by their new ones, and removes references to all others.
 void rewrite_references(json::object& payload, const Ids& new_ids) {
+  bool has_key_list = uses_key_list(payload);
   auto new_id_of = [&](const json::value& old) -> const std::string* {
     auto* text = old.if_string();
     auto found = text ? new_ids.find(std::string_view(*text)) : new_ids.end();
@@ -161,6 +170,11 @@ void rewrite_references(json::object& payload, const Ids& new_ids) {
       payload.erase(key);
     else
       *list = std::move(kept);
+  }
+  // The list counts only together with its first key, which may have been deleted before the backup.
+  if (auto* ids = payload.if_contains("sshKeyIds"); has_key_list && ids && ids->is_array()) {
+    auto first = ids->get_array().front();
+    payload["sshKeyId"] = std::move(first);
   }
 }
 

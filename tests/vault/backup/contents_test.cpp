@@ -137,6 +137,7 @@ TEST_F(Contents, AreImportedAsNewEntriesThatReferToEachOther) {
                                          {"fido2KeyId", nullptr},
                                          {"n", UINT64_MAX},
                                          {"jumpHostIds", {h2.id}},
+                                         {"sshKeyId", i1.id},
                                          {"sshKeyIds", {i1.id}},
                                          {"portForwards", json::array{json::object{{"id", "a"}}}}}));
   EXPECT_EQ(payload_of(h2), json::value({{"name", "h2"}}));
