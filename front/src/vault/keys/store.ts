@@ -81,13 +81,13 @@ export const labels = (entries: ReadonlyMap<string, EntrySummary>) =>
 
 export const isSecurityKey = (key: EntrySummary) => key.keyType?.startsWith("sk-") ?? false
 
-/** Whether the key or identity that a host signs in with is missing from the vault. */
+/** Whether the key or identity that a host signs in with is missing from the vault, or would be if it had only these. */
 export function missingFrom(
   host: Pick<HostInfo, "authType" | "sshKeyIds"> & {
     [id in "sshKeyId" | "fido2KeyId" | "identityId"]?: string | null
   },
+  { keys, identities }: Pick<Keys, "keys" | "identities"> = useKeys.getState(),
 ): "key" | "identity" | null {
-  const { keys, identities } = useKeys.getState()
   // Any of a host's keys may be the right one. Choosing another one replaces them all.
   const ids = (host.sshKeyIds?.[0] === host.sshKeyId && host.sshKeyIds) || [host.sshKeyId]
   const has = {
