@@ -5,17 +5,10 @@ import { NewPasswordFields, requiredPassword, useNewPassword } from "../ui/NewPa
 import { Sheet } from "./Sheet"
 import { go, recover } from "./store"
 
-/** People copy the words with the numbers that are shown beside them. */
-const wordsOf = (written: string) =>
-  written
-    .toLowerCase()
-    .match(/[a-z]+/g)
-    ?.join(" ") ?? ""
-
 export function Recover({ userId }: { userId: string }) {
   const [written, setWritten] = useState("")
   const [password, setPassword] = useNewPassword()
-  const open = () => recover(userId, wordsOf(written), requiredPassword(password))
+  const open = () => recover(userId, written, requiredPassword(password))
   return (
     <Sheet
       title="Unlock with recovery key"

@@ -4,16 +4,27 @@ import "../../stand-in/backend"
 import { refusal } from "../../stand-in/part"
 import { call } from "../backend"
 import { useQuestions } from "../ui/questions"
-import { createVault, enterNewVault, go, lock, removeVault, start, unlock, useVault, vaultNow } from "./store"
+import {
+  createVault,
+  enterNewVault,
+  go,
+  lock,
+  recover,
+  removeVault,
+  start,
+  unlock,
+  useVault,
+  vaultNow,
+} from "./store"
 
 const stage = () => useVault.getState().stage
 
 /** Replaces the responses of some commands for one test. */
-function answer(commands: Record<string, () => unknown>) {
+function answer(commands: Record<string, (args: any) => unknown>) {
   const { invoke } = window.__VOSTEL__
   onTestFinished(() => void (window.__VOSTEL__.invoke = invoke))
-  window.__VOSTEL__.invoke = async (command, ...rest) =>
-    command in commands ? commands[command]!() : invoke(command, ...rest)
+  window.__VOSTEL__.invoke = async (command, args) =>
+    command in commands ? commands[command]!(args) : invoke(command, args)
 }
 
 test("a new vault can be locked, unlocked with its password, and is still open after a reload", async () => {
@@ -49,6 +60,13 @@ test("the recovery key of a new vault isn't shown again if the user wants to sav
   if (shown.at !== "words") throw new Error(`unexpected stage ${shown.at}`)
   await enterNewVault(shown.userId, false)
   expect(forget).toHaveBeenCalledOnce()
+})
+
+test("a recovery key may have numbers, and letters that a PDF has joined", async () => {
+  const read = vi.fn(() => "finger")
+  answer({ "km.find_unknown_recovery_word": read })
+  await expect(recover("me", "1. ﬁnger\n2. Office", "correct horse")).rejects.toContain("finger")
+  expect(read).toHaveBeenCalledWith({ words: "finger office" })
 })
 
 test("a vault asks for its password when the key that opens it automatically is lost", async () => {

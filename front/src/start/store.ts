@@ -120,7 +120,16 @@ export const provingVault = <T>(work: Promise<T>): Promise<T> =>
     throw kindOf(reason) === "wrongPassword" ? "Wrong vault password." : reason
   })
 
-export async function recover(userId: string, words: string, newPassword: string) {
+/** People copy the words with the numbers that are shown beside them, or from a PDF, which joins letters as in "ﬁ". */
+const wordsOf = (written: string) =>
+  written
+    .normalize("NFKC")
+    .toLowerCase()
+    .match(/[a-z]+/g)
+    ?.join(" ") ?? ""
+
+export async function recover(userId: string, written: string, newPassword: string) {
+  const words = wordsOf(written)
   const unknown = await call("km.find_unknown_recovery_word", { words })
   if (unknown) throw `“${unknown}” isn’t a word of any recovery key. Check its spelling.`
   await call("km_local_vault_recover", { input: { userId, recoveryKeyMnemonic: words, newPassword } })
