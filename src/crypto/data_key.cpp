@@ -93,6 +93,7 @@ Result<Key32> unlock_vault(const VaultLock& lock, const std::optional<SecureStri
   if (!password) return fail("This vault is protected by a password");
   auto& locked = std::get<PasswordLock>(lock);
   auto key = derive_from_password(*password, locked.salt, locked.cost);
+  if (!key && key.error().kind != Kind::argon2) return std::unexpected(Error(key.error()));
   if (!key) return wrong_password(key.error().description());
   auto data_key = open_key(locked.wrapped, *key, fmt::format(label::vault_password_wrap, user_id));
   if (!data_key) return wrong_password(data_key.error().description());

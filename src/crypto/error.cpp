@@ -25,6 +25,7 @@ constexpr Texts texts[] = {
     {"Base64 decoding failed: {}", "Base64 decoding failed: {}"},
     {"Recovery key error: {}", "Recovery key operation failed."},
     {"Vault error: {}", "Vault operation failed."},
+    {"Out of memory: {}", "There is not enough free memory to process the password. Close other programs."},
 };
 
 std::string fill(const char* text, const CryptoError& error) {

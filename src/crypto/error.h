@@ -23,6 +23,7 @@ struct CryptoError {
     base64_decode,
     recovery_key,
     vault,
+    out_of_memory,  ///< for processing a password
   };
 
   Kind kind;

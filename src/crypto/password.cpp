@@ -45,7 +45,7 @@ Result<Key32, CryptoError> derive_from_password(std::string_view password, const
   if (fault == ARGON2_OK) return Key32(std::move(key));
   if (is_refused_cost(fault))
     return refuse(Kind::argon2, std::string("Invalid Argon2 parameters: ") + argon2_error_message(fault));
-  return refuse(Kind::key_derivation_failed,
+  return refuse(fault == ARGON2_MEMORY_ALLOCATION_ERROR ? Kind::out_of_memory : Kind::key_derivation_failed,
                 std::string("Argon2id derivation failed: ") + argon2_error_message(fault));
 }
 

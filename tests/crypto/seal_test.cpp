@@ -1,5 +1,6 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
+#include <sys/resource.h>
 
 #include "base/encoding.h"
 #include "crypto/account_keys.h"
@@ -11,6 +12,9 @@
 #include "crypto/row_seal.h"
 #include "crypto/sealed_document.h"
 #include "filled.h"
+
+/// Without it, the address sanitizer ends the program when memory runs out.
+extern "C" const char* __asan_default_options() { return "allocator_may_return_null=1"; }
 
 namespace vostel::crypto {
 namespace {
@@ -90,6 +94,20 @@ TEST(VaultLock, ReportsWhyItDoesntOpen) {
             "This vault does not open on this device");
   EXPECT_EQ(lock_vault(filled(1), password("pässwör"), "u1", filled(2), cheap).error().text,
             "A password needs at least 8 characters");
+}
+
+TEST(VaultLock, DoesntCallAPasswordWrongWhenMemoryRunsOut) {
+  constexpr Argon2Cost cheap{.memory_kib = 16, .passes = 1, .lanes = 1};
+  auto password = SecureString::copy_of("password");
+  auto locked = lock_vault(filled(1), password.clone(), "u1", filled(2), cheap).value();
+  std::get<PasswordLock>(locked).cost.memory_kib = 256 << 10;
+  rlimit before;
+  getrlimit(RLIMIT_AS, &before);
+  rlimit none{0, before.rlim_max};
+  setrlimit(RLIMIT_AS, &none);
+  auto opened = unlock_vault(locked, password.clone(), "u1", filled(2));
+  setrlimit(RLIMIT_AS, &before);
+  EXPECT_THAT(opened.error().text, StartsWith("There is not enough free memory"));
 }
 
 TEST(Password, RejectsCostsOutsideTheStandard) {
