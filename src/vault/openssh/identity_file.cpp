@@ -8,6 +8,7 @@
 
 #include <array>
 #include <cstdlib>
+#include <cstring>
 
 #include "base/encoding.h"
 #include "vault/host_text.h"
@@ -22,11 +23,13 @@ constexpr std::string_view default_names[] = {"id_rsa",     "id_ecdsa",      "id
 
 /// Replaces `${NAME}` by the environment's value. A name that isn't set stays as it is.
 std::string with_environment(std::string text) {
-  for (size_t at = 0; (at = text.find("${", at)) != text.npos; ++at) {
+  for (size_t at = 0; (at = text.find("${", at)) != text.npos;) {
     size_t end = text.find('}', at);
     if (end == text.npos) break;
-    if (auto* value = std::getenv(text.substr(at + 2, end - at - 2).c_str()))
-      text.replace(at, end + 1 - at, value);
+    std::string name = text.substr(at + 2, end - at - 2);
+    auto* value = std::getenv(name.c_str());
+    if (value) text.replace(at, end + 1 - at, value);
+    at += value ? std::strlen(value) : 1;  // the value may contain its own name
   }
   return text;
 }

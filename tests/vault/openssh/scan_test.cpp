@@ -230,8 +230,11 @@ TEST_F(Scans, HandleThousandsOfHostsQuickly) {
   EXPECT_EQ(found.hosts.back().username, "u");
 }
 
-// Neither a file that includes itself nor a pipe that no one writes to may block the scan.
+// Nothing that contains itself, nor a pipe that no one writes to, may block the scan.
 TEST_F(Scans, EndWhenFilesOrJumpHostsAreEndless) {
+  setenv("ENDLESS_NAME", "a${ENDLESS_NAME}", 1);
+  auto key = scan("Host a\n IdentityFile ~/.ssh/${ENDLESS_NAME}\n").keys.at(0);
+  EXPECT_EQ(fs::path(key.path).filename(), "a${ENDLESS_NAME}");
   mkfifo((home / "pipe").c_str(), 0600);
   auto found = scan("Host a\n User u\nInclude config config\nInclude ~/pipe\n");
   EXPECT_EQ(found.hosts.size(), 1u);
