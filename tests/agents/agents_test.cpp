@@ -28,6 +28,16 @@ void answer(AgentPage& page, const json::value& question, std::string answer) {
   page.backend.call("agents_answer_approval", {{"id", question.at("id")}, {"answer", answer}});
 }
 
+std::string content(const fs::path& path) { return std::string(as_text(read_file(path).value())); }
+
+/// Gives the host a sudo that needs no password, and writes a line into "sudo-log" each time.
+void install_sudo(const fs::path& home) {
+  fs::create_directory(home / "bin");
+  std::ofstream(home / "bin" / "sudo") << "#!/bin/sh\necho >>sudo-log\nshift 2\nexec \"$@\"\n";
+  fs::permissions(home / "bin" / "sudo", fs::perms::owner_all);
+  std::ofstream(home / ".bashrc") << "PATH=$HOME/bin:$PATH\n";
+}
+
 TEST(Agents, RunCommandsOnAConnectionOfTheirOwn) {
   AgentPage page;
   auto first = page.connect_and_call("run_command", command(" echo out; echo err >&2; exit 3 "));
@@ -225,10 +235,81 @@ TEST(Agents, ReadFilesWhileAnotherFileBlocksItsReader) {
   EXPECT_TRUE(blocked.get().is_error);
 }
 
-TEST(Agents, RunCommandsWhenTheServerAllowsOneProgramPerConnection) {
-  AgentPage page({{"commands", "full"}, {"files", "readWrite"}}, "MaxSessions 1");
-  page.connect_and_call("write_file", {{"server", "box"}, {"path", "notes"}, {"content", "x"}});
-  EXPECT_THAT(page.call("run_command", command("cat notes")).text, StartsWith("exit_code: 0\nstdout:\nx"));
+/// Commands that run until this is destroyed.
+class RunningCommands {
+ public:
+  RunningCommands(AgentPage& page, size_t count) {
+    for (size_t i = 0; i < count; ++i) {
+      auto pipe = page.server.home() / ("pipe" + std::to_string(i));
+      EXPECT_EQ(mkfifo(pipe.c_str(), 0600), 0);
+      results_.push_back(page.begin("run_command", command("cat " + pipe.filename().string())));
+      pipes_.emplace_back(pipe);  // waits for the reader
+    }
+  }
+  ~RunningCommands() { pipes_.clear(); }
+
+ private:
+  std::vector<std::future<AgentPage::Result>> results_;
+  std::vector<std::ofstream> pipes_;
+};
+
+TEST(Agents, BeginCommandsOnlyWhileTheyAreStillAllowed) {
+  json::object levels{{"commands", "allowlist"}, {"files", "read"}, {"rules", {"cat *", "touch late"}}};
+  AgentPage page(levels);
+  page.connect_and_call("run_command", command("cat /dev/null"));
+  std::optional<RunningCommands> running(std::in_place, page, 4);
+  auto waiting = page.call_once("run_command", command("touch late"));
+  EXPECT_THAT(waiting.text, StartsWith("status: running"));
+
+  // The user's approval is for now, so it waits for no other command.
+  auto approved = page.begin("run_command", command("touch approved"));
+  answer(page, question(page), "once");
+  EXPECT_EQ(approved.wait_for(std::chrono::seconds(20)), std::future_status::ready);
+
+  levels["rules"] = json::array{"cat *"};
+  page.share(levels);
+  running.reset();
+  EXPECT_EQ(page.call("await_request", AgentPage::request_of(waiting)).text,
+            "The rule that allowed this was removed before it began. Try again.");
+  EXPECT_FALSE(fs::exists(page.server.home() / "late"));
+  EXPECT_THAT(approved.get().text, StartsWith("exit_code: 0"));
+}
+
+TEST(Agents, WorkWithAnyLimitOfProgramsPerConnection) {
+  for (size_t limit : {1, 2}) {
+    SCOPED_TRACE(limit);
+    AgentPage page({{"commands", "full"}, {"files", "readWrite"}, {"filesAsRoot", true}},
+                   "MaxSessions " + std::to_string(limit));
+    install_sudo(page.server.home());
+    std::ofstream(page.server.home() / "notes") << "text";
+    page.connect_and_call("run_command", command("true"));
+    json::object notes{{"server", "box"}, {"path", "notes"}};
+    {
+      RunningCommands running(page, limit);
+      EXPECT_EQ(parsed(page.call("read_file", notes)).at("content"), "text");
+    }
+    notes["as_root"] = true;
+    EXPECT_EQ(parsed(page.call("read_file", notes)).at("content"), "text");
+    EXPECT_THAT(page.call("run_command", command("cat notes")).text,
+                StartsWith("exit_code: 0\nstdout:\ntext"));
+
+    // Stopping an agent ends all connections.
+    page.backend.call("agents_set_host_share", {{"hostId", "box"}, {"share", nullptr}});
+    while (page.server.connections() > 0) std::this_thread::sleep_for(std::chrono::milliseconds(5));
+  }
+}
+
+// A file without a size may never answer its reader. For the login user, another channel is opened meanwhile.
+TEST(Agents, BecomeRootOnceWhileFilesWithoutASizeAreRead) {
+  AgentPage page({{"commands", "full"}, {"files", "read"}, {"filesAsRoot", true}});
+  install_sudo(page.server.home());
+  std::ofstream(page.server.home() / "empty");
+  json::object empty{{"server", "box"}, {"path", "empty"}, {"as_root", true}};
+  page.connect_and_call("read_file", empty);
+  std::vector<std::future<AgentPage::Result>> readers;
+  for (int i = 0; i < 20; ++i) readers.push_back(page.begin("read_file", empty));
+  for (auto& reader : readers) EXPECT_EQ(parsed(reader.get()).at("bytes"), 0);
+  EXPECT_EQ(content(page.server.home() / "sudo-log"), "\n");
 }
 
 TEST(Agents, CannotReadTheMemoryOfPrograms) {

@@ -21,30 +21,32 @@ Task<ToolResult> run_command(Toolbox& box, Agent agent, RunCommandArgs args) {
   std::chrono::seconds limit(
       std::clamp<uint64_t>(args.timeout_seconds.value_or(usual_limit), 1, longest_limit));
 
-  auto decision = decide(server->share, action::Command{command});
   Errand errand{std::move(agent), std::move(*server), ActivityKind::command, visible_text(command)};
   auto question = errand.question(ApprovalKind::command);
-  auto run = [&box, command = std::move(command), limit](const Errand& errand) -> Task<ActionResult> {
+  auto run = [&box, command, limit](const Errand& errand) -> Task<ActionResult> {
     auto prepared = co_await box.connections.prepare(errand.agent, errand.server.id);
     if (!prepared) co_return ActionResult::failed(std::move(prepared.error().text));
     auto connection = std::move(*prepared);
-    auto permit = co_await connection->commands().take();
+    auto start = [&](auto& connection) -> Task<Result<ActionResult, connect::RemoteFailure>> {
+      // Rights may have changed since the decision. From here on, nothing waits any more.
+      if (auto allowed = box.errands.may_still(errand); !allowed)
+        co_return ActionResult::failed(std::move(allowed.error().text));
+      co_return co_await run_and_tell(connection->ssh(), command, limit);
+    };
+    // What the user has approved begins at once. If it had to wait, an agent could choose the moment.
+    std::optional<Permits::Permit> permit;
+    if (errand.unasked) permit.emplace(co_await connection->commands().take());
     connection->touch();
-    auto result = co_await connection->programs().run(
-        [&](auto& connection) -> Task<Result<ActionResult, connect::RemoteFailure>> {
-          // Rights may have changed since the decision. From here on, nothing waits any more.
-          if (auto allowed = box.errands.may_still(errand); !allowed)
-            co_return ActionResult::failed(std::move(allowed.error().text));
-          co_return co_await run_and_tell(connection->ssh(), command, limit);
-        });
+    auto& programs = connection->programs();
+    auto result = errand.unasked ? co_await programs.run(start) : co_await programs.run_at_once(start);
     connection->touch();
     if (result) co_return std::move(*result);
     bool no_channel = result.error().kind == connect::RemoteFailure::Kind::no_channel;
     co_return ActionResult::failed(
         (no_channel ? "Could not open a channel: " : "Could not start the command: ") + result.error().text);
   };
-  co_return co_await box.errands.carry_out(std::move(errand), std::move(decision), std::move(question),
-                                           std::move(run));
+  co_return co_await box.errands.carry_out(std::move(errand), action::Command{std::move(command)},
+                                           std::move(question), std::move(run));
 }
 
 }  // namespace vostel::agents

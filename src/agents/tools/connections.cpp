@@ -34,11 +34,36 @@ std::string told(const connect::ConnectError& error) {
   }
 }
 
+/// Starts an SFTP server as the login user.
+Task<Result<SftpClient, connect::RemoteFailure>> start_files(
+    std::shared_ptr<connect::Connection> connection) {
+  auto failed = [](std::string_view what, const std::string& why, bool no_room = false) {
+    return std::unexpected(
+        connect::RemoteFailure{connect::RemoteFailure::Kind::no_channel, std::string(what) + why, no_room});
+  };
+  auto channel = co_await connection->ssh().open_session();
+  if (!channel)
+    co_return failed("Could not open a channel: ", channel.error().with_causes(),
+                     channel.error().kind == wire::ssh::Error::Kind::refused_channel);
+  auto asked = co_await (*channel)->request_subsystem("sftp");
+  if (asked) asked = co_await (*channel)->answered();
+  if (!asked) co_return failed("The server offers no SFTP: ", asked.error().with_causes());
+  auto client = co_await wire::sftp::Client::start(std::move(*channel));
+  if (!client) co_return failed("Could not start SFTP: ", client.error().text());
+  co_return with_connection(std::move(*client), std::move(connection));
+}
+
 }  // namespace
 
 Limits levels_of(const std::optional<EffectiveShare>& share) {
   auto levels = share ? Levels(*share) : Levels();
   return {levels.commands, levels.files, {levels.filesAsRoot && levels.files != FileAccess::none}};
+}
+
+SftpClient with_connection(SftpClient client, std::shared_ptr<connect::Connection> connection) {
+  auto both = std::make_shared<std::pair<std::shared_ptr<connect::Connection>, SftpClient>>(
+      std::move(connection), std::move(client));
+  return {both, both->second.get()};
 }
 
 // One connection
@@ -61,25 +86,19 @@ bool AgentConnection::is_good() const {
 void AgentConnection::end() {
   if (std::exchange(ended_, true)) return;
   programs_.close();
-  for (auto& connection : {connection_, programs_.own()})
-    if (connection)
-      rt::spawn(back_end_, [](std::shared_ptr<connect::Connection> connection) -> Task<> {
-        co_await rt::within(goodbye_limit, connection->disconnect("Closed by vostel", "en"));
-      }(connection));
+  auto connections = programs_.opened();
+  connections.push_back(connection_);
+  for (auto& connection : connections)
+    rt::spawn(back_end_, [](std::shared_ptr<connect::Connection> connection) -> Task<> {
+      co_await rt::within(goodbye_limit, connection->disconnect("Closed by vostel", "en"));
+    }(std::move(connection)));
 }
 
 Task<Result<SftpClient>> AgentConnection::open_files() {
   touch();
-  auto lock = co_await files.opening.lock();
-  if (files.client) co_return files.client;
-  auto channel = co_await ssh().open_session();
-  if (!channel) co_return fail("Could not open a channel: " + channel.error().with_causes());
-  auto asked = co_await (*channel)->request_subsystem("sftp");
-  if (asked) asked = co_await (*channel)->answered();
-  if (!asked) co_return fail("The server offers no SFTP: " + asked.error().with_causes());
-  auto client = co_await wire::sftp::Client::start(std::move(*channel));
-  if (!client) co_return fail("Could not start SFTP: " + client.error().text());
-  co_return files.client = std::move(*client);
+  auto lock = co_await files.taken.lock();
+  if (!files.client) files.client = CO_TRY(co_await programs_.run_at_once(start_files));
+  co_return files.client;
 }
 
 AgentConnection::FileChannel* AgentConnection::forget(const SftpClient& client) {

@@ -37,10 +37,10 @@ class AgentConnection {
   connect::ProgramRoom& programs() { return programs_; }
 
   /// A channel for files: one for the login user and one for root. Each is empty until its first use. The
-  /// mutex is held while it is being opened.
+  /// mutex is held while it is being opened, and while nobody else may begin to use it.
   struct FileChannel {
-    explicit FileChannel(const rt::Executor& back_end) : opening(back_end) {}
-    rt::Mutex opening;
+    explicit FileChannel(const rt::Executor& back_end) : taken(back_end) {}
+    rt::Mutex taken;
     SftpClient client;
   };
   FileChannel files, root_files;
@@ -107,6 +107,9 @@ class AgentConnections {
   std::map<std::string, std::shared_ptr<Slot>> slots_;                         ///< by host
   std::vector<std::pair<std::string, std::weak_ptr<AgentConnection>>> alive_;  ///< including replaced ones
 };
+
+/// Returns a client that keeps its connection alive.
+SftpClient with_connection(SftpClient client, std::shared_ptr<connect::Connection> connection);
 
 /// Returns what agents may do on a host. Without a share, that is the minimum.
 Limits levels_of(const std::optional<EffectiveShare>& share);

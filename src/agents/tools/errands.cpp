@@ -58,13 +58,16 @@ ActivityEntry Errand::entry(ActivityOutcome outcome, std::optional<std::string> 
   return entry;
 }
 
-Task<ToolResult> Errands::carry_out(Errand errand, Decision decision, Approval question, Act act) {
+Task<ToolResult> Errands::carry_out(Errand errand, AgentAction action, Approval question, Act act) {
+  auto decision = decide(errand.server.share, action);
   if (auto* refused = std::get_if<Refuse>(&decision))
     co_return end(errand, ActivityOutcome::refused, std::move(refused->text));
   auto* ask = std::get_if<Ask>(&decision);
   if (ask) {
     question.rule = std::move(ask->suggested_rule);
     if (ask->reads_unshared_files) question.reason = ApprovalReason::filesNotShared;
+  } else {
+    errand.unasked = std::move(action);
   }
   using Stage = ParkedRequests::Stage;
   auto agent = errand.agent;
@@ -131,6 +134,8 @@ Result<void> Errands::may_still(const Errand& errand) const {
   if (!now) return fail("This server is no longer shared with AI agents.");
   if (is_lower(*now, decided))
     return fail("The user lowered what AI agents may do on this server while being asked. Try again.");
+  if (errand.unasked && !std::holds_alternative<Allow>(decide(*now, *errand.unasked)))
+    return fail("The rule that allowed this was removed before it began. Try again.");
   auto& teams = states_.rights.teams();
   if (!teams.admits(decided.label) || !teams.admits(now->label))
     return fail("This server's team does not allow AI agents.");

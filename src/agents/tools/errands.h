@@ -22,6 +22,8 @@ struct Errand {
   std::string detail;  ///< in its visible form
   bool as_root = false;
   std::optional<std::string> terminal_id = {};
+  /// The action, if the rights allow it without asking the user. Then they must still do so when it begins.
+  std::optional<AgentAction> unasked = {};
 
   /// Creates a request to the user about it.
   Approval question(ApprovalKind kind) const;
@@ -44,10 +46,11 @@ class Errands {
   };
   Errands(account::Scope& scope, States states) : scope_(scope), states_(states), closed_(scope.back_end()) {}
 
-  /// `question` is sent to the user if the decision requires it. `act` runs only if everything is allowed.
-  /// Returns the result, or how to ask for it later.
   using Act = std::function<Task<ActionResult>(const Errand&)>;
-  Task<ToolResult> carry_out(Errand errand, Decision decision, Approval question, Act act);
+
+  /// `question` is sent to the user if the rights require it. `act` runs only if everything is allowed.
+  /// Returns the result, or how to ask for it later.
+  Task<ToolResult> carry_out(Errand errand, AgentAction action, Approval question, Act act);
 
   /// Waits for the result of an errand, up to a time limit. An agent whose key was revoked meanwhile gets no
   /// result.

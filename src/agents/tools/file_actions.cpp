@@ -37,7 +37,7 @@ ActionResult FileActions::failed(std::string_view verb, const std::string& path,
   // A server that is blocked, for example by a pipe without a writer, can't process other requests on this
   // channel.
   if (failure.kind == Kind::channel || failure.kind == Kind::timed_out) {
-    connection.forget(client);
+    connection->forget(client);
     place = nullptr;
   }
   return ActionResult::failed(
@@ -56,13 +56,19 @@ Task<ActionResult> FileActions::list(std::string path) const {
       {record::indented({{"entries", std::move(told)}, {"path", path}, {"truncated", truncated}})}};
 }
 
-Task<Result<void>> FileActions::require_file(const std::string& path) {
+Task<Result<void>> FileActions::require_file(std::string path) {
   auto found = co_await client->stat(path);
   bool is_told = found && (found->permissions.value_or(0) & 0170000) != 0;
   if (is_told && !found->is_regular())
     co_return fail(fmt::format("Could not open {}: It is not a regular file.", path));
-  if (found && found->size == 0) place = connection.forget(client);
-  co_return Result<void>();
+  if (!found || found->size != 0) co_return Result<void>();
+  if (client != connection->root_files.client) {
+    place = connection->forget(client);
+    co_return Result<void>();
+  }
+  alone = co_await connection->root_files.taken.lock();
+  if (client == connection->root_files.client) co_return Result<void>();
+  co_return fail(fmt::format("Could not open {}: Another file has blocked the server. Try again.", path));
 }
 
 void FileActions::give_back() {

@@ -8,17 +8,19 @@ namespace vostel::agents {
 /// What an agent does with the files of a host, over an open channel. If the channel fails, the connection
 /// drops it.
 struct FileActions {
-  AgentConnection& connection;
+  std::shared_ptr<AgentConnection> connection;
   SftpClient client;
-  /// Where the channel belongs while other calls can't use it.
+  /// Where the login user's channel belongs while other calls use another one.
   mutable AgentConnection::FileChannel* place = nullptr;
+  /// Held while other calls wait for root's channel, since another one could need sudo's password again.
+  std::optional<rt::Mutex::Lock> alone = {};
 
   static constexpr size_t most_bytes = 1 << 20;  ///< per call
 
   /// Fails if the path exists and isn't a regular file. Opening a pipe could block the channel forever, for
   /// all its users. So could reading a file that the system generates, such as /proc/kmsg. These have no
   /// size, so for files without one, the channel isn't shared until give_back().
-  Task<Result<void>> require_file(const std::string& path);
+  Task<Result<void>> require_file(std::string path);
   void give_back();
 
   Task<ActionResult> list(std::string path) const;

@@ -18,9 +18,15 @@ struct Use {
   std::function<Task<ActionResult>(const FileActions&)> run;
 };
 
-Task<Result<SftpClient>> open_files(Toolbox& box, AgentConnection& connection, const Errand& errand) {
-  if (errand.as_root) return open_root_files(connection, errand, box.errands, box.approvals);
-  return connection.open_files();
+/// Opens the login user's channel or root's.
+Task<Result<FileActions>> open_files(Toolbox& box, const Errand& errand, std::string file) {
+  auto connection = CO_TRY(co_await box.connections.prepare(errand.agent, errand.server.id));
+  auto client = errand.as_root ? co_await open_root_files(*connection, errand, box.errands, box.approvals)
+                               : co_await connection->open_files();
+  if (!client) co_return std::unexpected(std::move(client.error()));
+  FileActions files{std::move(connection), std::move(*client)};
+  if (!file.empty()) CO_TRY(co_await files.require_file(std::move(file)));
+  co_return std::move(files);
 }
 
 /// Finds the server and checks the path of an errand.
@@ -32,23 +38,17 @@ Result<SharedServer> find_place(const Toolbox& box, const Agent& agent, const st
   return box.find_server(agent, server);
 }
 
-/// Runs an action on the files of a server, over the login user's channel or root's.
-Task<ToolResult> use_files(Toolbox& box, Errand errand, AgentAction action, Approval question, Use use) {
-  auto decision = decide(errand.server.share, action);
+/// Runs an action on the files of a server.
+Task<ToolResult> use_files(Toolbox& box, Errand errand, AgentAction action, Use use, Approval question = {}) {
   auto act = [&box, use = std::move(use)](const Errand& errand) -> Task<ActionResult> {
-    auto connection = co_await box.connections.prepare(errand.agent, errand.server.id);
-    if (!connection) co_return ActionResult::failed(std::move(connection.error().text));
-    auto client = co_await open_files(box, **connection, errand);
-    if (!client) co_return ActionResult::failed(std::move(client.error().text));
-    FileActions files{**connection, std::move(*client)};
-    Result<void> ready;
-    if (!use.file.empty()) ready = co_await files.require_file(use.file);
-    if (ready) ready = box.errands.may_still(errand);
-    auto result = ready ? co_await use.run(files) : ActionResult::failed(std::move(ready.error().text));
-    files.give_back();
+    auto files = co_await open_files(box, errand, use.file);
+    if (!files) co_return ActionResult::failed(std::move(files.error().text));
+    auto ready = box.errands.may_still(errand);
+    auto result = ready ? co_await use.run(*files) : ActionResult::failed(std::move(ready.error().text));
+    files->give_back();
     co_return result;
   };
-  co_return co_await box.errands.carry_out(std::move(errand), std::move(decision), std::move(question),
+  co_return co_await box.errands.carry_out(std::move(errand), std::move(action), std::move(question),
                                            std::move(act));
 }
 
@@ -73,7 +73,7 @@ Task<ToolResult> list_directory(Toolbox& box, Agent agent, ListDirectoryArgs arg
   if (!server) co_return tool_error(std::move(server.error().text));
   Errand errand{std::move(agent), std::move(*server), ActivityKind::listDirectory, visible_text(path),
                 args.as_root};
-  co_return co_await use_files(box, std::move(errand), action::ReadFiles{args.as_root}, {},
+  co_return co_await use_files(box, std::move(errand), action::ReadFiles{args.as_root},
                                {{}, [path](const FileActions& files) { return files.list(path); }});
 }
 
@@ -84,7 +84,7 @@ Task<ToolResult> read_file(Toolbox& box, Agent agent, ReadFileArgs args) {
   Errand errand{std::move(agent), std::move(*server), ActivityKind::readFile, visible_text(args.path),
                 args.as_root};
   co_return co_await use_files(
-      box, std::move(errand), action::ReadFiles{args.as_root}, {},
+      box, std::move(errand), action::ReadFiles{args.as_root},
       {args.path, [path = args.path, offset = args.offset.value_or(0), most](const FileActions& files) {
          return files.read(path, offset, most);
        }});
@@ -103,10 +103,12 @@ Task<ToolResult> write_file(Toolbox& box, Agent agent, WriteFileArgs args) {
   question.size = content->size();
   if (args.append) question.append = true;
   if (is_utf8(*content)) question.preview = visible_text(shortened(as_text(*content), longest_preview));
+
   FileActions::Write write{args.path, std::move(*content), args.append, args.as_root};
   co_return co_await use_files(
-      box, std::move(errand), action::WriteFiles{args.as_root}, std::move(question),
-      {args.path, [write = std::move(write)](const FileActions& files) { return files.write(write); }});
+      box, std::move(errand), action::WriteFiles{args.as_root},
+      {args.path, [write = std::move(write)](const FileActions& files) { return files.write(write); }},
+      std::move(question));
 }
 
 }  // namespace vostel::agents

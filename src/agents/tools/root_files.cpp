@@ -40,13 +40,21 @@ Task<Result<SftpClient>> open_root_files(AgentConnection& connection, const Erra
   CO_TRY(errands.may_still(errand));
   connection.touch();
   auto& channel = connection.root_files;
-  auto lock = co_await channel.opening.lock();
+  auto lock = co_await channel.taken.lock();
   if (channel.client) co_return channel.client;
 
-  auto tools = CO_TRY(co_await connect::find_root_tools(connection.ssh()));
+  std::optional<connect::RootTools> tools;
   std::optional<SecureString> password;
+  auto open = [&](std::shared_ptr<connect::Connection> own)
+      -> Task<Result<connect::RootFiles, connect::ElevationError>> {
+    if (!tools) tools = CO_TRY(co_await connect::find_root_tools(own->ssh()));
+    auto root =
+        CO_TRY(co_await connect::open_root_files(own->ssh(), *tools, password ? &*password : nullptr));
+    root.client = with_connection(std::move(root.client), std::move(own));
+    co_return root;
+  };
   for (int refusals = 0;;) {
-    auto opened = co_await connect::open_root_files(connection.ssh(), tools, password ? &*password : nullptr);
+    auto opened = co_await connection.programs().run_at_once(open);
     if (opened) {
       log.info("[Agents] Files as root through {}", opened->access.tool);
       co_return channel.client = std::move(opened->client);

@@ -129,10 +129,9 @@ Task<ActionResult> begin_terminal(Toolbox& box, const Errand& errand) {
 Task<ToolResult> open_terminal(Toolbox& box, Agent agent, ServerArgs args) {
   auto server = box.find_server(agent, args.server);
   if (!server) co_return tool_error(std::move(server.error().text));
-  auto decision = decide(server->share, action::OpenTerminal{});
   Errand errand{std::move(agent), std::move(*server), ActivityKind::terminalOpen, "", false, new_id()};
   co_return co_await box.errands.carry_out(
-      std::move(errand), std::move(decision), {},
+      std::move(errand), action::OpenTerminal{}, {},
       [&box](const Errand& errand) { return begin_terminal(box, errand); });
 }
 
@@ -154,14 +153,13 @@ Task<ToolResult> terminal_send(Toolbox& box, Agent agent, TerminalSendArgs args)
   auto server = box.find_server(agent, terminal->host_id);
   if (!server) co_return tool_error(std::move(server.error().text));
 
-  auto decision = decide(server->share, action::TerminalInput{*input});
   auto visible = visible_input(*input);
   Errand errand{
       std::move(agent), std::move(*server), ActivityKind::terminalInput, std::move(visible.text), false,
       terminal->id};
   auto question = errand.question(ApprovalKind::terminalInput);
   question.keys = std::move(visible.keys);
-  auto send = [&box, terminal, input = std::move(*input)](const Errand&) -> Task<ActionResult> {
+  auto send = [&box, terminal, input = *input](const Errand&) -> Task<ActionResult> {
     if (terminal->taken_over) co_return ActionResult::failed(std::string(taken_over));
     auto session = box.terminals.session_of(*terminal);
     if (!session)
@@ -170,8 +168,8 @@ Task<ToolResult> terminal_send(Toolbox& box, Agent agent, TerminalSendArgs args)
     if (!sent) co_return ActionResult::failed("Could not send: " + sent.error().text);
     co_return ActionResult{{"Sent. Read the output with terminal_read."}};
   };
-  co_return co_await box.errands.carry_out(std::move(errand), std::move(decision), std::move(question),
-                                           std::move(send));
+  co_return co_await box.errands.carry_out(std::move(errand), action::TerminalInput{std::move(*input)},
+                                           std::move(question), std::move(send));
 }
 
 Task<ToolResult> terminal_read(Toolbox& box, Agent agent, TerminalReadArgs args) {

@@ -7,10 +7,6 @@ namespace {
 
 constexpr Log log{"vostel_lib::ssh::commands"};
 
-Task<> let_go(std::shared_ptr<Connection> connection) {
-  if (connection) (void)co_await leave(std::move(connection));
-}
-
 }  // namespace
 
 const std::shared_ptr<Connection>& ProgramRoom::current() const {
@@ -24,10 +20,14 @@ void ProgramRoom::end(const std::shared_ptr<Connection>& connection) {
   changed_.notify_all();
 }
 
-Task<Result<void>> ProgramRoom::find_room(Attempt& attempt) {
+void ProgramRoom::refuse(Attempt& attempt) {
   attempt.refused = true;
   --running_;
   changed_.notify_all();
+}
+
+Task<Result<void>> ProgramRoom::find_room(Attempt& attempt) {
+  refuse(attempt);
   while (ended_ == attempt.ended && current() == attempt.connection && !closed_) {
     if (failures_ != attempt.failures) co_return fail(failure_);
     if (running_ > 0 || opening_)
@@ -55,16 +55,35 @@ Task<> ProgramRoom::open_another(std::shared_ptr<Connection> full) {
     ++failures_;
     co_return;
   }
+  if (auto another = co_await open(std::move(full))) {
+    own_has_served_ = false;
+    co_await let_go(std::exchange(own_, std::move(*another)));
+  } else {
+    failure_ = std::move(another.error().text);
+    ++failures_;
+  }
+}
+
+Task<Result<std::shared_ptr<Connection>>> ProgramRoom::open(std::shared_ptr<Connection> full) {
   log.info("[SSH] Host {} runs no more programs on this connection; opening another one",
            full->input().hostEntryId);
   auto another = co_await connector_.open_another(*full, purpose_);
-  if (!another) {
-    failure_ = "Another connection is needed. " + another.error().user_text();
-    ++failures_;
-  } else if (!closed_) {
-    own_has_served_ = false;
-    co_await let_go(std::exchange(own_, std::move(*another)));
-  }
+  if (!another) co_return fail("Another connection is needed. " + another.error().user_text());
+  if (closed_) co_return fail("The session was closed");
+  std::erase_if(opened_, [](auto& connection) { return connection.expired(); });
+  opened_.push_back(*another);
+  co_return std::move(*another);
+}
+
+std::vector<std::shared_ptr<Connection>> ProgramRoom::opened() const {
+  std::vector<std::shared_ptr<Connection>> in_use;
+  for (auto& known : opened_)
+    if (auto connection = known.lock()) in_use.push_back(std::move(connection));
+  return in_use;
+}
+
+Task<> ProgramRoom::let_go(std::shared_ptr<Connection> connection) {
+  if (connection) (void)co_await leave(std::move(connection));
 }
 
 void ProgramRoom::close() {

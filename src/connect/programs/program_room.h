@@ -36,8 +36,25 @@ class ProgramRoom {
     }
   }
 
-  /// The connection that is only for programs; null if there is none.
-  const std::shared_ptr<Connection>& own() const { return own_; }
+  /// The same for a program that must not wait for others: if it is refused, a connection is opened for it
+  /// alone.
+  template <class Work>
+  std::invoke_result_t<Work&, const std::shared_ptr<Connection>&> run_at_once(Work work) {
+    Attempt attempt(*this);
+    auto done = co_await work(attempt.connection);
+    if (done || !done.error().no_room) co_return done;
+    refuse(attempt);
+    if (auto another = co_await open(attempt.connection)) {
+      done = co_await work(*another);
+      co_await let_go(std::move(*another));
+    } else {
+      done.error().text += ". " + another.error().text;
+    }
+    co_return done;
+  }
+
+  /// The connections that it has opened, as far as they are still in use.
+  std::vector<std::shared_ptr<Connection>> opened() const;
 
   /// Programs that wait for room fail.
   void close();
@@ -61,12 +78,16 @@ class ProgramRoom {
 
   const std::shared_ptr<Connection>& current() const;
   void end(const std::shared_ptr<Connection>& connection);
+  void refuse(Attempt& attempt);
   Task<Result<void>> find_room(Attempt& attempt);
   Task<> open_another(std::shared_ptr<Connection> full);
+  Task<Result<std::shared_ptr<Connection>>> open(std::shared_ptr<Connection> full);
+  static Task<> let_go(std::shared_ptr<Connection> connection);
 
   Connector& connector_;
   std::shared_ptr<Connection> shared_;  ///< the session's, on which other programs may run too
   std::shared_ptr<Connection> own_;     ///< only for programs; null until it is needed
+  std::vector<std::weak_ptr<Connection>> opened_;
   Purpose purpose_;
   bool own_has_served_ = false;
   bool closed_ = false;
