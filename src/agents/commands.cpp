@@ -223,6 +223,11 @@ Task<Result<std::vector<ActivityEntry>>> agents_list_activity(Agents& agents) {
   return agents.activity().list();
 }
 
+/// Returns which older entries are missing, if there are any.
+Task<Result<record::Nullable<RemovedActivity>>> removed_activity(Agents& agents) {
+  co_return CO_TRY(co_await agents.activity().removed());
+}
+
 Task<Result<void>> agents_clear_activity(Agents& agents, const account::Scope& scope,
                                          std::string expectedUserId) {
   if (!scope.user_id()) co_return fail(std::string(locked_text));
@@ -263,6 +268,7 @@ void add_commands(bridge::Commands& commands) {
   commands.add("agents_answer_password", main_window, agents_answer_password, {"id", "password"});
   commands.add("agents_bridge_answer", main_window, agents_bridge_answer, {"requestId", "value", "error"});
   commands.add("agents_list_activity", main_window, agents_list_activity);
+  commands.add("agents.removed_activity", main_window, removed_activity);
   commands.add("agents_clear_activity", main_window, agents_clear_activity, {"expectedUserId"});
   commands.add("agents_terminal_info", all_windows, agents_terminal_info, {"sessionId"});
   commands.add("agents_terminal_take_over", all_windows, agents_terminal_take_over, {"sessionId"});

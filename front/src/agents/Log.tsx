@@ -1,14 +1,14 @@
 import { type CSSProperties, useEffect, useMemo, useState } from "react"
 
-import { type Activity, type AgentsState, call } from "../backend"
+import { type Activity, type AgentsState, type RemovedActivity, call } from "../backend"
 import { giveKeyboard, ownsKeyboard } from "../ui/keyboard"
 import { List } from "../ui/List"
 import { Panel } from "../ui/Panel"
 import { ask } from "../ui/questions"
-import { exactTime, plain } from "../ui/text"
+import { counted, exactTime, plain, shortMoment } from "../ui/text"
 import type { PanelContent } from "../ui/usePanel"
 import { Exactly } from "./ApprovalQuestion"
-import { clockOrDay, sayDeed, sayOutcome, toneOf } from "./words"
+import { clockOrDay, explainOutcome, sayDeed, sayOutcome, toneOf } from "./words"
 
 interface LogProps {
   state: AgentsState
@@ -42,12 +42,17 @@ function widthOf(names: string[]): string {
 /** Lists which agent did what, and when. */
 export function Log({ state, inUse, userId, show }: LogProps) {
   const [entries, setEntries] = useState<Entry[] | null>(null)
+  const [removed, setRemoved] = useState<RemovedActivity | null>(null)
   const [error, setError] = useState("")
   const [last, setLast] = useState("")
   useEffect(() => {
     let current = true
     const take = (entries: Activity[]) => current && setEntries(inOrder(entries))
     call("agents_list_activity").then(take, (reason) => current && setError(String(reason)))
+    call("agents.removed_activity").then(
+      (removed) => current && setRemoved(removed),
+      () => {}, // for the same reason
+    )
     return () => void (current = false)
   }, [state])
 
@@ -92,7 +97,17 @@ export function Log({ state, inUse, userId, show }: LogProps) {
             !!entries?.length && { label: "Clear activity", act: clear },
           ],
         ]}
-        foot={entries?.length === 0 && <p className="quiet none">No activity yet</p>}
+        foot={
+          <>
+            {entries?.length === 0 && <p className="quiet none">No activity yet</p>}
+            {removed && (
+              <p className="quiet none">
+                {counted(removed.count, "older entry was", "older entries were")} removed, the latest from{" "}
+                {shortMoment(removed.until)}.
+              </p>
+            )}
+          </>
+        }
       >
         {(entry) => (
           <>
@@ -127,7 +142,7 @@ function Whole({ entry, close }: { entry: Entry; close: () => void }) {
         <dt>Time</dt>
         <dd>{exactTime(at)}</dd>
         <dt>Result</dt>
-        <dd className={toneOf(entry)}>{sayOutcome(entry)}</dd>
+        <dd className={toneOf(entry)}>{explainOutcome(entry)}</dd>
         {message && (
           <>
             <dt />

@@ -6,7 +6,7 @@ import { type Part, countForeign, countHidden, drawable, partsOf } from "./hidde
 import { folderAround, sharedRows } from "./shares"
 import { tabShowing } from "./TabOfTerminal"
 import { treeOf } from "./sendHosts"
-import { sayLevels, sayUse, toneOf, whyAsked } from "./words"
+import { explainOutcome, sayLevels, sayUse, toneOf, whyAsked } from "./words"
 
 const host = (id: string, folderId: string | null): Host => ({
   id,
@@ -143,6 +143,7 @@ test("shares, uses and reasons in words", () => {
 test("a command that failed isn't shown as approved", () => {
   const tone = (exitCode: number) => toneOf({ outcome: "approved", exitCode } as never)
   expect([tone(0), tone(1)]).toEqual(["approved", "allowed"])
+  expect(explainOutcome({ outcome: "approved", exitCode: 1 } as never)).toBe("approved by you, exit 1")
 })
 
 test("the back end receives the address and the user of each host", () => {

@@ -51,6 +51,18 @@ export const sayDeed = ({ kind, detail, asRoot }: Pick<Activity, "kind" | "detai
 export const sayOutcome = ({ outcome, exitCode }: Activity) =>
   exitCode && outcome !== "failed" ? `exit ${exitCode}` : outcome
 
+const decisions: Record<Activity["outcome"], string> = {
+  allowed: "allowed without asking",
+  approved: "approved by you",
+  denied: "denied",
+  refused: "refused by vostel",
+  failed: "failed",
+}
+
+/** The same with who decided it: "approved by you, exit 1". */
+export const explainOutcome = ({ outcome, exitCode }: Activity) =>
+  decisions[outcome] + (exitCode ? `, exit ${exitCode}` : "")
+
 /** The class of what `sayOutcome` returns. A command that has failed isn't shown like one that was approved. */
 export const toneOf = ({ outcome, exitCode }: Activity) =>
   exitCode && outcome === "approved" ? "allowed" : outcome

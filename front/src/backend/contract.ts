@@ -5,6 +5,8 @@ export interface Commands {
   accounts_record(args: { userId: string; authUrl: string; serverMode: ServerMode; selfHostedUrl?: string | null; profile: AccountProfileInput }): null
   /** Deletes an account or a vault from this computer, unless it's open or was used last. */
   accounts_remove(args: { userId: string }): null
+  /** Returns which older entries are missing, if there are any. */
+  "agents.removed_activity"(): RemovedActivity | null
   /** Returns the hosts that weren't confirmed before. */
   agents_acknowledge_hosts(args: { hostIds: string[] }): string[]
   agents_answer_approval(args: { id: string; answer: ApprovalAnswer }): null
@@ -2365,6 +2367,13 @@ export interface RemoteListing {
   path: PagePath
   /** folders first, each group by name */
   entries: RemoteEntry[]
+}
+
+/** The entries that made room for newer ones. */
+export interface RemovedActivity {
+  count: number
+  /** the time of the latest */
+  until: number
 }
 
 export interface Resolved {

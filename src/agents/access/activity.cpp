@@ -28,8 +28,13 @@ void ActivityList::add(ActivityEntry entry) {
   entry.detail = std::move(detail);
   if (entry.message) entry.message = shortened(*entry.message, longest_message);
   entries.push_back(std::move(entry));
-  while (entries.size() > most_entries)
-    entries.erase(std::ranges::min_element(entries.begin(), entries.end() - always_kept, {}, weight));
+  while (entries.size() > most_entries) {
+    auto least = std::ranges::min_element(entries.begin(), entries.end() - always_kept, {}, weight);
+    if (!removed) removed.emplace();
+    ++removed->count;
+    removed->until = std::max(removed->until, least->at);
+    entries.erase(least);
+  }
 }
 
 }  // namespace vostel::agents

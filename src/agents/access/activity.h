@@ -42,13 +42,21 @@ BOOST_DESCRIBE_STRUCT(ActivityEntry, (),
                       (at, agentId, agentName, hostId, hostName, kind, detail, truncated, terminalId, asRoot,
                        outcome, exitCode, message))
 
+/// The entries that made room for newer ones.
+struct RemovedActivity {
+  uint64_t count = 0;
+  int64_t until = 0;  ///< the time of the latest
+};
+BOOST_DESCRIBE_STRUCT(RemovedActivity, (), (count, until))
+
 struct ActivityList {
   OrDefault<std::vector<ActivityEntry>> entries;  ///< oldest first
+  std::optional<RemovedActivity> removed;
 
   /// Adds an entry and cuts its texts to a maximum length. If there are too many entries, an old one is
-  /// dropped, preferably one about reading.
+  /// removed, preferably one about reading.
   void add(ActivityEntry entry);
 };
-BOOST_DESCRIBE_STRUCT(ActivityList, (), (entries))
+BOOST_DESCRIBE_STRUCT(ActivityList, (), (entries, removed))
 
 }  // namespace vostel::agents

@@ -53,6 +53,13 @@ Task<Result<std::vector<ActivityEntry>>> ActivityLog::list() {
   co_return entries;
 }
 
+Task<Result<std::optional<RemovedActivity>>> ActivityLog::removed() {
+  CO_TRY(co_await settings_.load());
+  auto lock = co_await working_.lock();
+  CO_TRY(co_await load());
+  co_return list_->removed;
+}
+
 Task<Result<void>> ActivityLog::clear() {
   CO_TRY(co_await settings_.load());
   auto lock = co_await working_.lock();

@@ -17,6 +17,7 @@ class ActivityLog {
   void record(ActivityEntry entry);
 
   Task<Result<std::vector<ActivityEntry>>> list();
+  Task<Result<std::optional<RemovedActivity>>> removed();
   Task<Result<void>> clear();
 
   void close() {}  // pending entries must still be written

@@ -80,6 +80,7 @@ TEST(Activity, LimitsTheNumberOfEntriesAndTheirTexts) {
   ActivityEntry entry;
   std::string letters;
   for (int i = 0; i < 10'000; ++i) letters += "ä";
+  entry.at = 1;
   entry.detail = letters;
   entry.message = letters;
   list.add(entry);
@@ -91,10 +92,14 @@ TEST(Activity, LimitsTheNumberOfEntriesAndTheirTexts) {
   EXPECT_EQ(list.entries[0].message->size(), 500 * 2 + 3);
   for (int i = 2; i <= 500; ++i) {
     entry.detail = std::to_string(i);
+    entry.at = i;
     list.add(entry);
   }
   EXPECT_EQ(list.entries.size(), 500);
   EXPECT_EQ(list.entries.back().detail, "500");
+  ASSERT_TRUE(list.removed);
+  EXPECT_EQ(list.removed->count, 1);
+  EXPECT_EQ(list.removed->until, 1);
 }
 
 TEST(Activity, KeepsCommandsWhenOtherEntriesFloodTheLog) {
