@@ -242,7 +242,8 @@ record::Nullable<AgentTerminalInfo> agents_terminal_info(Agents& agents, std::st
   return std::nullopt;
 }
 
-/// From now on the agent can neither type in the terminal nor read it.
+/// From now on the agent can neither type in the terminal nor read it. If it has lost its access before, the
+/// terminal no longer counts as used by it.
 bool agents_terminal_take_over(Agents& agents, std::string sessionId) {
   return agents.terminals().take_over(sessionId);
 }

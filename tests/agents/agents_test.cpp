@@ -582,6 +582,26 @@ TEST(Agents, GiveTheirTerminalsTheSizeOfTheirScreen) {
   EXPECT_THAT(page.read_until("tab", "24x80"), HasSubstr("24x80"));
 }
 
+TEST(Agents, LeaveAMarkOnTheirTerminalsWhenTheyLoseTheirAccess) {
+  AgentPage page;
+  auto key = page.backend.call("agents_get_state").at("keys").at(0).at("id");
+  auto info = [&](std::string_view session) {
+    return page.backend.call("agents_terminal_info", {{"sessionId", session}});
+  };
+  for (std::string_view session : {"dismissed", "ended", "taken over"})
+    open_behind(page, std::string(session));
+  page.backend.call("agents_terminal_take_over", {{"sessionId", "taken over"}});
+  page.backend.call("agents_revoke_key", {{"id", key}});
+  EXPECT_TRUE(info("taken over").is_null());
+  EXPECT_EQ(info("ended").at("accessEnded"), true);
+  page.type("ended", "exit\r");
+  page.end_of("ended");
+  EXPECT_TRUE(info("ended").is_null());
+  EXPECT_EQ(info("dismissed").at("accessEnded"), true);
+  EXPECT_EQ(page.backend.call("agents_terminal_take_over", {{"sessionId", "dismissed"}}), true);
+  EXPECT_TRUE(info("dismissed").is_null());
+}
+
 TEST(Agents, LoseRequestsWhenTheirTerminalOrTeamRightsEnd) {
   AgentPage page;
   json::object label{

@@ -30,7 +30,8 @@ export interface Commands {
   agents_set_team_policy(args: { teams: TeamAgentPolicy[] }): null
   agents_set_tree(args: { tree: Tree }): null
   agents_terminal_info(args: { sessionId: string }): AgentTerminalInfo | null
-  /** From now on the agent can neither type in the terminal nor read it. */
+  /** From now on the agent can neither type in the terminal nor read it. If it has lost its access before, the
+   *  terminal no longer counts as used by it. */
   agents_terminal_take_over(args: { sessionId: string }): boolean
   /** Ends what agents are doing on hosts that now have another address, user or team. */
   agents_update_labels(args: { labels: Record<string, HostLabelInput> }): null
@@ -736,6 +737,9 @@ export interface AgentTerminalInfo {
   agentId: string
   agentName: string
   takenOver: boolean
+  /** Only when true: the agent has lost its access. Programs that it started may still be running, and could
+   *  pass for the user's own. */
+  accessEnded?: boolean
 }
 
 /** All data about agents that pages show. Nearly every command returns it. */

@@ -1,6 +1,7 @@
 import { useAgents } from "../agents/store"
 import type { AgentTerminalInfo, SessionTab } from "../backend"
 import type { StateName } from "../ui/State"
+import { isAgents } from "../sessions/terminal/AgentTyping"
 import { useTransferNews } from "../sessions/files/transfers"
 import { useBells } from "../workspace/bells"
 import { stateOf, useAsked } from "../workspace/paneState"
@@ -32,10 +33,10 @@ function newsOf(
   if (rung.includes(pane.id)) return [{ word: "bell", tone: "rang", state: "rang" }]
   if (pane.unsaved) return [{ word: "unsaved", tone: "unsaved", state: "unsaved" }]
   if (isRoot(pane)) return [{ word: "as root", tone: "warns" }]
-  const isAgents = agentTerminals.some(
-    ({ sessionId, takenOver }) => sessionId === pane.sshSessionId && !takenOver,
+  const ofAgent = agentTerminals.some(
+    (terminal) => terminal.sessionId === pane.sshSessionId && isAgents(terminal),
   )
-  return isAgents ? [{ word: "AI agent", tone: "" }] : []
+  return ofAgent ? [{ word: "AI agent", tone: "" }] : []
 }
 
 const none: AgentTerminalInfo[] = []

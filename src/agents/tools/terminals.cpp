@@ -8,6 +8,11 @@ using Clock = std::chrono::steady_clock;
 /// How long an ended terminal is kept for an agent that hasn't read all output.
 constexpr auto keep_ended = std::chrono::minutes(10);
 
+AgentTerminalInfo info_of(const AgentTerminal& terminal) {
+  return {terminal.id,       terminal.session_id, terminal.host_id,   terminal.host_name,
+          terminal.agent.id, terminal.agent.name, terminal.taken_over};
+}
+
 }  // namespace
 
 AgentTerminals::AgentTerminals(const rt::Executor& back_end, States states)
@@ -23,6 +28,7 @@ AgentTerminals::AgentTerminals(const rt::Executor& back_end, States states)
           [this](auto& session, auto&) {
             sizes_.erase(session);
             mirrors_.ended(session);
+            if (left_.erase(session)) changed();
             for (auto& [id, terminal] : all_)
               if (terminal->session_id == session) withdraw_input(*terminal);
           },
@@ -72,9 +78,8 @@ std::shared_ptr<sessions::Terminal> AgentTerminals::session_of(const AgentTermin
 
 std::vector<AgentTerminalInfo> AgentTerminals::list() const {
   std::vector<AgentTerminalInfo> list;
-  for (auto& [id, terminal] : all_)
-    list.push_back({id, terminal->session_id, terminal->host_id, terminal->host_name, terminal->agent.id,
-                    terminal->agent.name, terminal->taken_over});
+  for (auto& [id, terminal] : all_) list.push_back(info_of(*terminal));
+  for (auto& [session, info] : left_) list.push_back(info);
   return list;
 }
 
@@ -92,6 +97,10 @@ void AgentTerminals::remove(const std::string& id) {
 }
 
 bool AgentTerminals::take_over(const std::string& session_id) {
+  if (left_.erase(session_id)) {
+    changed();
+    return true;
+  }
   for (auto& [id, terminal] : all_) {
     if (terminal->session_id != session_id || terminal->taken_over) continue;
     terminal->taken_over = true;
@@ -109,6 +118,11 @@ void AgentTerminals::end(const std::function<bool(const AgentTerminal&)>& concer
   for (auto& [id, terminal] : all_)
     if (concerned(*terminal)) ended.push_back(terminal);
   for (auto& terminal : ended) {
+    if (!terminal->taken_over && !terminal->mirror->ended()) {
+      auto& left = left_[terminal->session_id] = info_of(*terminal);
+      left.takenOver = true;
+      left.accessEnded = true;
+    }
     remove(terminal->id);
     terminal->taken_over = true;
   }

@@ -23,9 +23,12 @@ struct AgentTerminal {
 struct AgentTerminalInfo {
   std::string terminalId, sessionId, hostId, hostName, agentId, agentName;
   bool takenOver;
+  /// Only when true: the agent has lost its access. Programs that it started may still be running, and could
+  /// pass for the user's own.
+  std::optional<bool> accessEnded = {};
 };
 BOOST_DESCRIBE_STRUCT(AgentTerminalInfo, (),
-                      (terminalId, sessionId, hostId, hostName, agentId, agentName, takenOver))
+                      (terminalId, sessionId, hostId, hostName, agentId, agentName, takenOver, accessEnded))
 
 /// The terminals of all agents. Pages get "agents://changed". Belongs to the account.
 class AgentTerminals {
@@ -56,6 +59,8 @@ class AgentTerminals {
   /// Returns the terminal's session, or null when it has ended.
   std::shared_ptr<sessions::Terminal> session_of(const AgentTerminal& terminal) const;
 
+  /// Also returns terminals whose agents have lost their access, until the session ends or the user takes it
+  /// over.
   std::vector<AgentTerminalInfo> list() const;
 
   void remove(const std::string& id);
@@ -77,7 +82,8 @@ class AgentTerminals {
   States states_;
   TerminalMirrors mirrors_;
   std::map<std::string, std::shared_ptr<AgentTerminal>> all_;
-  std::multiset<std::string> reserved_;  ///< by agent
+  std::map<std::string, AgentTerminalInfo> left_;  ///< by session: those whose agents have lost their access
+  std::multiset<std::string> reserved_;            ///< by agent
   /// Columns and rows of every session, as set by pages.
   std::unordered_map<std::string, std::pair<uint32_t, uint32_t>> sizes_;
 };

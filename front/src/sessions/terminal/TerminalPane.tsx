@@ -55,7 +55,10 @@ export function TerminalPane(props: PaneProps) {
       { label: "Find", keys: "Ctrl+Shift+F", act: () => setFinding(true) },
       status === "connected" &&
         !screenOf(id).isFullScreen() && { label: "Clear terminal", act: () => clearTerminal(tab) },
-      agent && { label: "Take over from agent", act: () => takeOver(agent) },
+      agent && {
+        label: agent.accessEnded ? "Dismiss note about agent" : "Take over from agent",
+        act: () => takeOver(agent),
+      },
     ],
     [
       tab.hostId && {
