@@ -127,6 +127,35 @@ test("a tab keeps its terminal when it is detached, dropped back into the strip 
   await app.sees("and dropped again")
 })
 
+test("the Escape that ends the drag of a window isn't typed into its terminal", async () => {
+  await using server = await Sshd.start()
+  await using app = await App.start({ size: "1900x1100", hasManager: true })
+  await createVault(app)
+  await connect(app, server)
+  await app.strike("clear; cat -v", [keys.enter])
+  const [x, y] = await app.run<Point>(`
+    const { x, y } = document.querySelector("[data-tab]").getBoundingClientRect()
+    return [screenX + x + 30, screenY + y + 18]`)
+  const way: Point[] = [
+    [x, y],
+    [x + 8, y],
+    [x + 30, y - 60],
+    [300, 50],
+  ]
+  await dragUntil(app, way, async () => {
+    await become(app, { other: ["127.0.0.1"], main: [] })
+    app.xdotool("sleep", 0.5, "keydown", "Escape", "sleep", 1, "keyup", "Escape") // long enough to repeat
+  })
+  await app.turnTo(
+    await app.run(`
+      const { windows } = await __VOSTEL__.invoke("session_get_state")
+      return Object.values(windows).find(({ id, tabIds }) => id && tabIds.length).id`),
+  )
+  type(app, "typed")
+  await app.sees(/typed\s+typed\s*$/)
+  expect(await app.text()).not.toContain("^[")
+})
+
 test("a dragged tab goes to the window that the user sees, or gets one of its own", async () => {
   await using app = await App.start({ size: "1900x1100", hasManager: true })
   const env = { ...process.env, DISPLAY: app.display }

@@ -240,3 +240,40 @@ test.concurrent("the menu of a link in a terminal copies its address", async () 
     return { done: state === "https://example.com/42", state }
   })
 })
+
+test.concurrent(
+  "typing in all panes doesn't include the mouse wheel, nor the Escape that ends a drag",
+  async () => {
+    await using server = await Sshd.start()
+    await using app = await App.start()
+    await openTerminal(app, server)
+    await app.strike("clear; printf '\\e[?1049h'; cat -v", [keys.enter]) // the wheel becomes arrow keys there
+    await app.strike([keys.control, keys.shift, "r"])
+    await app.sees(/[$#]\s*$/)
+    await app.strike("clear; cat -v", [keys.enter], [keys.control, keys.shift, "g"])
+    await app.sees("Typing in all 2 panes")
+    const panes = () =>
+      app.run<string[]>(
+        "return [...document.querySelectorAll('.xterm-rows')].map((rows) => rows.innerText.trim())",
+      )
+    const become = (...wanted: RegExp[]) =>
+      until(`the panes never became ${wanted.join(" and ")} but`, async () => {
+        const state = await panes()
+        return { done: wanted.every((text, index) => text.test(state[index]!)), state: state.join(" and ") }
+      })
+    app.xdotool("mousemove", 300, 400, "click", 4)
+    await become(/^(\^\[.A)+$/, /^$/)
+
+    const [x, y] = await app.run<[number, number]>(`
+    const { x, y, height } = document.querySelector("[role=separator]").getBoundingClientRect()
+    return [x + 1, y + height / 2]`)
+    const cancelDrag = (...way: [number, number][]) => {
+      app.xdotool("mousemove", ...way[0]!, "mousedown", 1, ...way.flatMap((point) => ["mousemove", ...point]))
+      app.xdotool("sleep", 0.5, "keydown", "Escape", "sleep", 1, "keyup", "Escape", "mouseup", 1) // long enough to repeat
+    }
+    cancelDrag([x, y], [x + 50, y])
+    cancelDrag([100, 18], [120, 18], [160, 300])
+    app.xdotool("type", "typed")
+    await become(/^(\^\[.A)+typed$/, /^typed$/)
+  },
+)

@@ -10,6 +10,19 @@ let followed = 0
 /** Whether Escape is for the mouse, which the user still holds down. */
 export const takesEscape = () => followed > 0
 
+/** Keeps a key from the element that has the focus. */
+function keep(event: KeyboardEvent) {
+  event.preventDefault()
+  event.stopPropagation()
+}
+
+/** Does the same with the repetitions of the last key, for as long as the user holds it down. */
+function keepRepeats() {
+  const end = new AbortController()
+  const onKeyDown = (event: KeyboardEvent) => (event.repeat ? keep(event) : end.abort())
+  window.addEventListener("keydown", onKeyDown, { signal: end.signal, capture: true })
+}
+
 /** Follows the mouse after a press, until the button is released or the returned function is called. */
 export function followPointer({ move, release, giveUp }: Following): () => void {
   const end = new AbortController()
@@ -24,8 +37,8 @@ export function followPointer({ move, release, giveUp }: Following): () => void 
   }
   const onKeyDown = (event: KeyboardEvent) => {
     if (event.key !== "Escape" || !giveUp) return
-    event.preventDefault()
-    event.stopPropagation()
+    keep(event)
+    keepRepeats()
     end.abort()
     giveUp()
   }
