@@ -172,3 +172,50 @@ test("the mouse wheel and a dragged tab scroll the tabs, and both ends say how m
   await expect.poll(order, { timeout: 20_000 }).toEqual(ids)
   app.xdotool("mouseup", 1)
 })
+
+test("a window that an error has emptied is drawn again, each time", async () => {
+  await using app = await App.start()
+  await createVault(app)
+  for (let time = 0; time < 2; ++time) {
+    await app.run("Map.prototype.values = () => { throw new Error('broken') }")
+    await app.press("Keys")
+    await app.sees("No hosts yet")
+  }
+})
+
+test("changes in another window leave typed text alone, and what can't be done then says why", async () => {
+  await using app = await App.start()
+  await createVault(app)
+  await app.type("Address", "root@web-1")
+  await app.press("Save")
+  await app.sees("root@web-1")
+  await app.press("Keys")
+  await app.press("New identity")
+  await app.type("User", "mira")
+  await app.press("Save")
+  await app.sees(/identity\s+mira/)
+  await app.press("New key")
+  await app.choose("Source", "Generate an Ed25519 key")
+  await app.press("Add")
+  await app.sees("Public key")
+  await app.type("Certificate", "not saved yet")
+  const remove = (table: string) =>
+    app.run(
+      "await __VOSTEL__.invoke('cache_execute_sql', { sql: args[0], params: [], method: 'run' })",
+      `DELETE FROM cache_encrypted_${table}`,
+    )
+  await remove("identity")
+  await app.run("dispatchEvent(new StorageEvent('storage', { key: 'vostel-entries-changed' }))")
+  await app.sees("No identities yet")
+  expect(await app.run("return document.querySelector('.panel textarea:not([readonly])').value")).toBe(
+    "not saved yet",
+  )
+
+  await remove("host")
+  await app.press("Hosts")
+  await app.run(
+    "document.querySelector('[role=option]').dispatchEvent(new MouseEvent('contextmenu', { bubbles: true }))",
+  )
+  await app.press("Duplicate")
+  await app.sees(/“Duplicate” failed\s+This item no longer exists\./)
+})

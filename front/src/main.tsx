@@ -9,17 +9,19 @@ import { applyThemeOutside } from "./ui/theme"
 import "./ui/base.css"
 import { start, useVault } from "./start/store"
 
-/** In milliseconds. If the page fails again sooner, another reload wouldn't help either. */
-const soundAfter = 10_000
+/** The least time between two reloads after errors, in milliseconds. */
+const rest = 10_000
 
-/** Reloads the page after an error that has emptied it. */
+/** Reloads the page after an error that has emptied it: the window couldn't even be closed. */
 async function drawAnew(error: unknown) {
   const message = `${error}\n${(error as Error | null)?.stack}`
   await call("log.log", { level: "error", message }).catch(() => {})
   const last = Number(sessionStorage.getItem("drawn-anew"))
-  if (Date.now() - last < soundAfter) return
-  sessionStorage.setItem("drawn-anew", String(Date.now()))
-  location.reload()
+  const reload = () => {
+    sessionStorage.setItem("drawn-anew", String(Date.now()))
+    location.reload()
+  }
+  setTimeout(reload, Math.max(0, last + rest - Date.now()))
 }
 
 watchKeyboard()
