@@ -1,8 +1,14 @@
-import { expect, test, vi } from "vitest"
+import { afterEach, expect, test, vi } from "vitest"
 
 import { bridge } from "../../../stand-in/backend"
+import { type SessionTab, thisWindow } from "../../backend"
+import { useWorkspace } from "../../workspace/workspace"
 import { copyEntries } from "./copying"
-import { onArrived } from "./transfers"
+import { followTransfers, onArrived } from "./transfers"
+
+declare const standIn: { emit: (event: string, payload: unknown) => void }
+
+afterEach(() => vi.restoreAllMocks())
 
 test("a copied folder is reported, also if it has no files", async () => {
   const batch = { batchId: "b", displayName: "empty", direction: "upload", totalFiles: 0, totalBytes: 0 }
@@ -19,4 +25,28 @@ test("a copied folder is reported, also if it has no files", async () => {
   expect(arrived).toHaveBeenCalledWith(
     expect.objectContaining({ direction: "upload", sessionId: "s", remotePath: "/srv/empty" }),
   )
+})
+
+test("a hidden window leaves transfers alone until it gets a tab", async () => {
+  vi.spyOn(thisWindow, "spare", "get").mockReturnValue(true)
+  const invoke = vi.spyOn(bridge, "invoke")
+  const tabs = { t: { id: "t", sftpSessionId: "other", metadata: {} } as SessionTab }
+  const stop = followTransfers()
+  useWorkspace.setState({ tabs })
+  standIn.emit("sftp-jobs-changed", [
+    { jobId: "j", sessionId: "other", parentBatchId: "b", status: "running" },
+  ])
+  await new Promise((resolve) => setTimeout(resolve))
+  expect(invoke).not.toHaveBeenCalled()
+
+  const window = {
+    id: null,
+    label: "main",
+    activeTabId: "t",
+    createdAt: 0,
+    windowType: "connection",
+  } as const
+  useWorkspace.setState({ windows: { main: { ...window, tabIds: ["t"] } } })
+  await vi.waitFor(() => expect(invoke).toHaveBeenCalledWith("sftp_list_jobs", { sessionId: "other" }))
+  stop()
 })
