@@ -147,6 +147,8 @@ const asked: Record<string, () => Approval> = {
     return approval("^U^Usudo reboot⏎", { kind: "terminalInput", terminalId: "typed", keys: [2, 15] })
   },
   foreign: () => approval("git clone https://g\u0456thub.com/shop/deploy.git"),
+  key: () =>
+    approval("SHA256:Gm7bLhY0xq4nUsiEzRkV2oTtJc81dWfPa96NQXy3HuE", { kind: "hostKey", action: "readFile" }),
   sudo: () =>
     approval("/etc/shadow", {
       kind: "sudoPassword",

@@ -107,7 +107,9 @@ void Agents::end_lost_rights(const Shares& before) {
     auto now = after.find(host);
     if (now != after.end() && now->second == had) continue;
     approvals_.withdraw([&](auto& approval) {
-      return approval.kind == ApprovalKind::sudoPassword && approval.hostId == host;
+      bool is_for_sudo =
+          approval.kind == ApprovalKind::sudoPassword || approval.kind == ApprovalKind::hostKey;
+      return is_for_sudo && approval.hostId == host;
     });
     if (now == after.end()) terminals_.end([&](auto& terminal) { return terminal.host_id == host; });
     if (now == after.end() || is_lower(now->second, had))

@@ -15,6 +15,28 @@ Connection::~Connection() {
   while (!connections_.empty()) connections_.pop_back();
 }
 
+Task<Result<bool>> Connection::key_is_confirmed(KnownHostsStore& known_hosts) const {
+  if (key_is_confirmed_) co_return true;
+  auto known = CO_TRY(co_await known_hosts.load());
+  auto fingerprint = ssh().host_key().fingerprint();
+  co_return known.is_confirmed(place_, fingerprint, fingerprint);
+}
+
+Task<Result<void>> Connection::confirm_key(KnownHostsStore& known_hosts) {
+  key_is_confirmed_ = true;
+  auto& key = ssh().host_key();
+  auto confirm = [place = place_, fingerprint = key.fingerprint(),
+                  type = std::string(key.algorithm())](KnownHosts& known) {
+    // The host may have got another key since this connection was opened.
+    auto expected = known.expected_key(place, fingerprint);
+    return expected->fingerprint == fingerprint && known.pin_confirmed(place, fingerprint, type);
+  };
+  auto kept = co_await known_hosts.change(std::move(confirm));
+  using Kind = KnownHostsStore::ChangeError::Kind;
+  if (!kept && kept.error().kind == Kind::account_changed) co_return fail(std::move(kept.error().text));
+  co_return Result<void>();
+}
+
 Task<Result<void>> Connection::disconnect(std::string text, std::string language) {
   // Closes the connection even if this task is cancelled.
   struct Close {

@@ -3,6 +3,7 @@
 #include <span>
 
 #include "connect/inputs.h"
+#include "connect/known_hosts.h"
 #include "wire/ssh/connection.h"
 
 namespace vostel::connect {
@@ -24,6 +25,12 @@ class Connection {
   /// The user name on the host.
   const std::string& username() const { return username_; }
 
+  /// Whether the user has confirmed the host's key on this device. A key that was trusted silently when
+  /// connecting isn't enough for sending a password.
+  Task<Result<bool>> key_is_confirmed(KnownHostsStore& known_hosts) const;
+  /// Called when the user has confirmed it.
+  Task<Result<void>> confirm_key(KnownHostsStore& known_hosts);
+
   /// Adds the route to an error that happened on the host.
   std::string describe(std::string_view error) const { return context_ + std::string(error); }
 
@@ -42,6 +49,8 @@ class Connection {
   std::string context_;
   ConnectInput input_;
   std::string username_;
+  Place place_{"", 0};
+  bool key_is_confirmed_ = false;  ///< also if this device can't save known hosts
   std::shared_ptr<const void> stay_ = std::make_shared<char>();
 };
 

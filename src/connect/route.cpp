@@ -92,6 +92,7 @@ class RouteWalk {
       co_return std::unexpected(std::move(passed.error()));
     }
     result_->context_ = prefix(route_.back());
+    result_->place_ = route_.back().target.place();
     co_return std::move(result_);
   }
 

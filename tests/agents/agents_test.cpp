@@ -487,9 +487,18 @@ TEST(Agents, UseFilesAsRootWithoutSeeingThePassword) {
   fs::permissions(home / "bin" / "sudo", fs::perms::owner_all);
   std::ofstream(home / ".bashrc") << "PATH=$HOME/bin:$PATH\n";
 
-  // The host may print the password that was typed.
+  // The password is only for a host whose key the user has confirmed.
   auto read = page.begin("list_directory", {{"server", "box"}, {"as_root", true}});
   page.answer_window("agents://prepare-host");
+  auto about_key = question(page);
+  EXPECT_EQ(about_key.at("kind"), "hostKey");
+  EXPECT_THAT(std::string(about_key.at("detail").as_string()), StartsWith("SHA256:"));
+  answer(page, about_key, "deny");
+  EXPECT_THAT(read.get().text, HasSubstr("did not confirm the server's host key"));
+
+  // The host may print the password that was typed.
+  read = page.begin("list_directory", {{"server", "box"}, {"as_root", true}});
+  answer(page, question(page), "once");
   page.backend.call("agents_answer_password", {{"id", question(page).at("id")}, {"password", "echoed"}});
   EXPECT_THAT(read.get().text, testing::Not(HasSubstr("echoed")));
 

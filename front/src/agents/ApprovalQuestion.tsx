@@ -16,6 +16,7 @@ const wants = {
   terminalInput: { title: "wants to type in a terminal on", yes: "Allow once" },
   writeFile: { title: "wants to write a file on", yes: "Allow once" },
   sudoPassword: { title: "needs the sudo password for", yes: "Use password" },
+  hostKey: { title: "wants to use files as root on", yes: "Trust host key" },
 }
 
 export const titleOf = ({ agentName, kind, hostName }: Approval) =>
@@ -42,6 +43,12 @@ export function ApprovalQuestion({ approval, isOver }: { approval: Approval; isO
         {...(approval.keys && { keys: approval.keys })}
         read={() => (isRead.current = true)}
       />
+      {kind === "hostKey" && (
+        <p>
+          sudo requires your password there, but this host’s key hasn’t been verified on this computer.
+          Compare the fingerprint before you continue: your password is sent to whoever holds this key.
+        </p>
+      )}
       {kind === "writeFile" && <Content approval={approval} />}
       {asksForPassword && <Stake approval={approval} />}
       <Facts approval={approval} />

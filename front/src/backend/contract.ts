@@ -300,6 +300,8 @@ export interface Commands {
   session_split_pane(args: { tabId: string; orientation: SplitOrientation; newFirst?: boolean | null; config: CreateTabConfig }): SessionTab
   session_update_tab(args: { tabId: string; updates: TabUpdates }): SessionTab
   settings_decrypt(args: { record: EncryptedSettingsRecord; expectedUserId: string }): string
+  /** Called when the user has confirmed the key of a session's host: see `PasswordRequired`. */
+  "sftp.confirm_host_key"(args: { sessionId: string; fingerprint: string }): null
   /** Returns the target as the link names it. */
   "sftp.read_link"(args: { sessionId: string; path: PagePath }): PagePath
   sftp_archive_probe_capabilities(args: { sessionId: string }): ArchiveCapabilities
@@ -315,7 +317,7 @@ export interface Commands {
   sftp_create_file(args: { sessionId: string; path: PagePath }): null
   sftp_delete(args: { sessionId: string; path: PagePath }): null
   sftp_disable_elevation(args: { sessionId: string }): SftpSessionState
-  sftp_enable_elevation(args: { sessionId: string; password?: string | null }): ({ status: "elevated" } & Elevated) | ({ status: "passwordRequired" }) | ({ status: "wrongPassword" })
+  sftp_enable_elevation(args: { sessionId: string; password?: string | null }): ({ status: "elevated" } & Elevated) | ({ status: "passwordRequired" } & PasswordRequired) | ({ status: "wrongPassword" })
   /** With `partsMayFail`, copies the rest if parts of the folder can't be read. Each of those becomes a failed
    *  job. */
   sftp_enqueue_directory_download(args: { sessionId: string; remotePath: PagePath; localPath: PagePath; partsMayFail?: boolean | null }): TransferBatch
@@ -773,7 +775,7 @@ export interface Approval {
   hostId: string
   hostName: string
   kind: ApprovalKind
-  /** the command, the input for a terminal, or the path */
+  /** the command, the input for a terminal, the path, or the host key */
   detail: string
   /** the terminal for the input */
   terminalId?: string
@@ -803,7 +805,8 @@ export interface Approval {
 
 export type ApprovalAnswer = "once" | "always" | "deny"
 
-export type ApprovalKind = "command" | "terminalInput" | "writeFile" | "sudoPassword"
+/** `hostKey` precedes `sudoPassword` if the user hasn't confirmed the host's key on this device. */
+export type ApprovalKind = "command" | "terminalInput" | "writeFile" | "sudoPassword" | "hostKey"
 
 export type ApprovalReason = "filesNotShared"
 
@@ -2235,6 +2238,12 @@ export interface PanesChanged {
 /** The types of rows that may have parked copies. */
 export type ParkedType = "host" | "vault_key" | "identity" | "folder" | "fingerprint"
 
+export interface PasswordRequired {
+  /** The host's key, if the user hasn't confirmed it on this device. Until then, no password is sent: the page must ask
+   *  about it and call `sftp.confirm_host_key`. */
+  hostKey?: UnconfirmedKey
+}
+
 /** The result of pinning the log that a self-hosted server names. */
 export type PinOutcome =
   | "notSelfHosted"
@@ -3168,6 +3177,13 @@ export interface TunnelStartResult {
 }
 
 export type TunnelState = "connecting" | "open" | "reconnecting" | "lost"
+
+export interface UnconfirmedKey {
+  hostname: string
+  port: number
+  fingerprint: string
+  hostKeyType: string
+}
 
 export interface Unproven {
   reason: string

@@ -37,6 +37,8 @@ std::string_view wish(ApprovalKind kind) {
       return "type into a terminal";
     case ApprovalKind::writeFile:
       return "write a file";
+    case ApprovalKind::hostKey:
+      return "work on files as root";
     default:
       return "run a command";
   }

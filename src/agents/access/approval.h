@@ -10,8 +10,9 @@ struct Agent {
   std::string id, name;  ///< of the access key
 };
 
-enum class ApprovalKind { command, terminalInput, writeFile, sudoPassword };
-BOOST_DESCRIBE_ENUM(ApprovalKind, command, terminalInput, writeFile, sudoPassword)
+/// `hostKey` precedes `sudoPassword` if the user hasn't confirmed the host's key on this device.
+enum class ApprovalKind { command, terminalInput, writeFile, sudoPassword, hostKey };
+BOOST_DESCRIBE_ENUM(ApprovalKind, command, terminalInput, writeFile, sudoPassword, hostKey)
 enum class ApprovalReason { filesNotShared };
 BOOST_DESCRIBE_ENUM(ApprovalReason, filesNotShared)
 enum class ApprovalAnswer { once, always, deny };
@@ -21,8 +22,8 @@ BOOST_DESCRIBE_ENUM(ApprovalAnswer, once, always, deny)
 struct Approval {
   std::string id, agentId, agentName, hostId, hostName;
   ApprovalKind kind = ApprovalKind::command;
-  std::string detail;                         ///< the command, the input for a terminal, or the path
-  std::optional<std::string> terminalId;      ///< the terminal for the input
+  std::string detail;                     ///< the command, the terminal's input, the path, or the host key
+  std::optional<std::string> terminalId;  ///< the terminal for the input
   std::optional<std::vector<uint32_t>> keys;  ///< where the symbols of keys begin in the input, as in "^U"
   std::optional<bool> asRoot;                 ///< only when true
   std::optional<ActivityKind> action;         ///< the action for which sudo needs a password

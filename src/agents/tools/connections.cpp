@@ -69,11 +69,13 @@ SftpClient with_connection(SftpClient client, std::shared_ptr<connect::Connectio
 // One connection
 
 AgentConnection::AgentConnection(const rt::Executor& back_end, connect::Connector& connector,
+                                 connect::KnownHostsStore& known_hosts,
                                  std::shared_ptr<connect::Connection> connection,
                                  std::vector<std::string> teams)
     : files(back_end),
       root_files(back_end),
       back_end_(back_end),
+      known_hosts_(known_hosts),
       connection_(std::move(connection)),
       teams_(std::move(teams)),
       commands_(back_end, commands_at_once),
@@ -142,8 +144,8 @@ Task<Result<std::shared_ptr<AgentConnection>>> AgentConnections::open(Agent agen
     if (asker.lacks_secret()) why += ". Use open_terminal, where the user can type it.";
     co_return fail(std::move(why));
   }
-  co_return std::make_shared<AgentConnection>(back_end_, states_.connector, std::move(*connected),
-                                              std::move(teams));
+  co_return std::make_shared<AgentConnection>(back_end_, states_.connector, states_.known_hosts,
+                                              std::move(*connected), std::move(teams));
 }
 
 std::vector<std::string> AgentConnections::teams_of(const std::string& host_id) const {

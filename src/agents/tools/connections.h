@@ -19,11 +19,15 @@ class AgentConnection {
   static constexpr size_t commands_at_once = 4;
 
   AgentConnection(const rt::Executor& back_end, connect::Connector& connector,
-                  std::shared_ptr<connect::Connection> connection, std::vector<std::string> teams);
+                  connect::KnownHostsStore& known_hosts, std::shared_ptr<connect::Connection> connection,
+                  std::vector<std::string> teams);
   ~AgentConnection() { end(); }
 
   wire::ssh::Connection& ssh() const { return connection_->ssh(); }
   const std::string& username() const { return connection_->username(); }
+  /// See connect::Connection.
+  Task<Result<bool>> key_is_confirmed() const { return connection_->key_is_confirmed(known_hosts_); }
+  Task<Result<void>> confirm_key() { return connection_->confirm_key(known_hosts_); }
   /// The teams of the host and of its jump hosts.
   const std::vector<std::string>& teams() const { return teams_; }
 
@@ -55,6 +59,7 @@ class AgentConnection {
 
  private:
   rt::Executor back_end_;
+  connect::KnownHostsStore& known_hosts_;
   std::shared_ptr<connect::Connection> connection_;
   std::vector<std::string> teams_;
   Clock::time_point opened_ = Clock::now(), last_used_ = opened_;

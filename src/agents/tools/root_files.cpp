@@ -12,6 +12,27 @@ using Kind = connect::ElevationError::Kind;
 
 constexpr int most_refusals = 3;
 
+/// The text for an agent whose question to the user wasn't answered with yes.
+std::unexpected<Error> not_given(Outcome::Kind kind, std::string_view why_denied) {
+  if (kind == Outcome::Kind::timed_out) return fail("Nobody answered in vostel in time; nothing was done.");
+  if (kind == Outcome::Kind::withdrawn) return fail("vostel withdrew the request; nothing was done.");
+  return fail(fmt::format("{}; nothing was done as root.", why_denied));
+}
+
+/// Asks about the host's key if the user hasn't confirmed it yet, before a password is sent there.
+Task<Result<void>> confirm_key(AgentConnection& connection, const Errand& errand, const Errands& errands,
+                               Approvals& approvals) {
+  if (CO_TRY(co_await connection.key_is_confirmed())) co_return Result<void>();
+  auto question = errand.question(ApprovalKind::hostKey);
+  question.action = errand.kind;
+  question.detail = connection.ssh().host_key().fingerprint();
+  auto outcome = CO_TRY(
+      co_await approvals.ask(std::move(question), [&] { return errands.may_still(errand).has_value(); }));
+  if (outcome.kind != Outcome::Kind::once && outcome.kind != Outcome::Kind::always)
+    co_return not_given(outcome.kind, "The user did not confirm the server's host key");
+  co_return co_await connection.confirm_key();
+}
+
 Task<Result<SecureString>> ask_for_password(const AgentConnection& connection, const Errand& errand,
                                             const Errands& errands, Approvals& approvals,
                                             bool last_was_wrong) {
@@ -21,16 +42,8 @@ Task<Result<SecureString>> ask_for_password(const AgentConnection& connection, c
   if (last_was_wrong) question.wrongPassword = true;
   auto outcome = CO_TRY(
       co_await approvals.ask(std::move(question), [&] { return errands.may_still(errand).has_value(); }));
-  switch (outcome.kind) {
-    case Outcome::Kind::password:
-      co_return std::move(outcome.password);
-    case Outcome::Kind::timed_out:
-      co_return fail("Nobody answered in vostel in time; nothing was done.");
-    case Outcome::Kind::withdrawn:
-      co_return fail("vostel withdrew the request; nothing was done.");
-    default:
-      co_return fail("The user did not give vostel sudo's password; nothing was done as root.");
-  }
+  if (outcome.kind == Outcome::Kind::password) co_return std::move(outcome.password);
+  co_return not_given(outcome.kind, "The user did not give vostel sudo's password");
 }
 
 }  // namespace
@@ -69,6 +82,8 @@ Task<Result<SftpClient>> open_root_files(AgentConnection& connection, const Erra
                   : std::move(error.text));
     }
     password.reset();
+    CO_TRY(errands.may_still(errand));
+    CO_TRY(co_await confirm_key(connection, errand, errands, approvals));
     CO_TRY(errands.may_still(errand));
     password = CO_TRY(co_await ask_for_password(connection, errand, errands, approvals, is_wrong));
     CO_TRY(errands.may_still(errand));

@@ -11,13 +11,26 @@ namespace {
 
 constexpr Log log{"vostel_lib::sftp::commands"}, manager_log{"vostel_lib::sftp::manager"};
 
-Task<Result<ElevationOutcome>> sftp_enable_elevation(const FileSessions& sessions, std::string sessionId,
+Task<Result<ElevationOutcome>> sftp_enable_elevation(const FileSessions& sessions,
+                                                     connect::KnownHostsStore& known_hosts,
+                                                     std::string sessionId,
                                                      std::optional<SecureString> password) {
   log.info("[SFTP] Command: sftp_enable_elevation for session {} ({} a password)", sessionId,
            password ? "with" : "without");
   auto session = sessions.find(sessionId);
   if (!session) co_return std::unexpected(Error(session.error()));
-  co_return co_await enable_elevation(std::move(*session), std::move(password));
+  co_return co_await enable_elevation(std::move(*session), known_hosts, std::move(password));
+}
+
+/// Called when the user has confirmed the key of a session's host: see `PasswordRequired`.
+Task<Result<void>> sftp_confirm_host_key(const FileSessions& sessions, connect::KnownHostsStore& known_hosts,
+                                         std::string sessionId, std::string fingerprint) {
+  auto session = sessions.find(sessionId);
+  if (!session) co_return std::unexpected(Error(session.error()));
+  auto connection = (*session)->connection();
+  if (!connection || connection->ssh().host_key().fingerprint() != fingerprint)
+    co_return fail("The session now has another connection. Try again.");
+  co_return co_await connection->confirm_key(known_hosts);
 }
 
 Task<Result<SftpSessionState>> sftp_disable_elevation(const FileSessions& sessions, std::string sessionId) {
@@ -70,6 +83,7 @@ void add_root_commands(bridge::Commands& commands) {
     commands.add(std::move(name), bridge::all_windows, command, std::move(keys));
   };
   add("sftp_enable_elevation", sftp_enable_elevation, {"sessionId", "password"});
+  add("sftp.confirm_host_key", sftp_confirm_host_key, {"sessionId", "fingerprint"});
   add("sftp_disable_elevation", sftp_disable_elevation, {"sessionId"});
   add("sftp_delete", sftp_delete, {"sessionId", "path"});
   add("sftp_chmod", sftp_chmod, {"sessionId", "path", "mode", "listedUid"});

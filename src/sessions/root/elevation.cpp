@@ -11,8 +11,8 @@ constexpr Log log{"vostel_lib::sftp::manager"};
 using connect::ElevationError;
 
 /// Returns an outcome if a password may help, and fails otherwise.
-Result<ElevationOutcome> describe(ElevationError error) {
-  if (error.kind == ElevationError::Kind::password_required) return PasswordRequired{};
+Result<ElevationOutcome> describe(ElevationError error, std::optional<UnconfirmedKey> key) {
+  if (error.kind == ElevationError::Kind::password_required) return PasswordRequired{std::move(key)};
   if (error.kind == ElevationError::Kind::wrong_password) return WrongPassword{};
   log.warn("[SFTP] elevation failed: {}", error.text);
   return fail(std::move(error.text));
@@ -43,6 +43,7 @@ Task<Result<OpenedFiles, ElevationError>> open_files(std::shared_ptr<connect::Co
 }  // namespace
 
 Task<Result<ElevationOutcome>> enable_elevation(std::shared_ptr<FileSession> session,
+                                                connect::KnownHostsStore& known_hosts,
                                                 std::optional<SecureString> password) {
   auto lock = co_await session->view_mutex().lock();
   auto& state = session->state();
@@ -53,10 +54,16 @@ Task<Result<ElevationOutcome>> enable_elevation(std::shared_ptr<FileSession> ses
   }
   if (!session->connection()) co_return fail("SFTP session " + state.sessionId + " not found");
 
+  std::optional<UnconfirmedKey> unconfirmed;
+  if (auto connection = session->connection(); !CO_TRY(co_await connection->key_is_confirmed(known_hosts))) {
+    auto& key = connection->ssh().host_key();
+    unconfirmed = {state.hostname, state.port, key.fingerprint(), std::string(key.algorithm())};
+    password.reset();
+  }
   auto root = co_await session->programs().run([&](auto& connection) {
     return open_files(connection, password ? &*password : nullptr, state.sessionId);
   });
-  if (!root) co_return describe(std::move(root.error()));
+  if (!root) co_return describe(std::move(root.error()), std::move(unconfirmed));
   if (auto answer = co_await root->client->real_path(state.remoteHome.bytes); !answer) {
     auto why = "The elevated sftp-server did not answer: " + answer.error().text();
     log.error("[SFTP] enable_elevation: {}", why);

@@ -10,10 +10,19 @@ struct Elevated {
   SftpSessionState session;
 };
 BOOST_DESCRIBE_STRUCT(Elevated, (), (session))
+struct UnconfirmedKey {
+  std::string hostname;
+  uint16_t port;
+  std::string fingerprint, hostKeyType;
+};
+BOOST_DESCRIBE_STRUCT(UnconfirmedKey, (), (hostname, port, fingerprint, hostKeyType))
 struct PasswordRequired {
   static constexpr const char* tag = "passwordRequired";
+  /// The host's key, if the user hasn't confirmed it on this device. Until then, no password is sent: the
+  /// page must ask about it and call `sftp.confirm_host_key`.
+  std::optional<UnconfirmedKey> hostKey;
 };
-BOOST_DESCRIBE_STRUCT(PasswordRequired, (), ())
+BOOST_DESCRIBE_STRUCT(PasswordRequired, (), (hostKey))
 struct WrongPassword {
   static constexpr const char* tag = "wrongPassword";
 };
@@ -23,6 +32,7 @@ using ElevationOutcome = record::Tagged<"status", Elevated, PasswordRequired, Wr
 /// Switches a session to root's view of its host, through sudo or doas. `password` is for sudo. The session
 /// keeps it until it leaves root's view, since commands on the host need it too.
 Task<Result<ElevationOutcome>> enable_elevation(std::shared_ptr<FileSession> session,
+                                                connect::KnownHostsStore& known_hosts,
                                                 std::optional<SecureString> password);
 
 /// Returns to the user's own view. Operations that root has begun still complete.

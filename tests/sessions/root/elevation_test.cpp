@@ -3,8 +3,10 @@
 #include <sys/xattr.h>
 
 #include "private_host.h"
+#include "support/must.h"
 #include "support/terminal_page.h"
 #include "swapper.h"
+#include "wire/keys/public_key.h"
 
 namespace vostel {
 namespace {
@@ -33,9 +35,13 @@ class RootView : public testing::Test {
         test::SshdOptions{.config = "Subsystem sftp /usr/lib/openssh/sftp-server\n" + config, .uid = alice});
     home = fs::canonical(page->server.home());
   }
-  void open_files() {
+  void open_files(bool confirms_key = true) {
     state = page->backend.call("sftp_open_session", {{"input", {{"hostEntryId", "box"}}}}).as_object();
     EXPECT_EQ(state.at("privilegeMode"), "standard");
+    if (confirms_key) call("sftp.confirm_host_key", {{"fingerprint", fingerprint()}});
+  }
+  std::string fingerprint() {
+    return test::must(wire::PublicKey::from_line(page->server.host_key())).fingerprint();
   }
 
   json::object with(json::object more = {}) {
@@ -56,6 +62,7 @@ class RootView : public testing::Test {
     if (!answer) return answer.error().text;
     auto outcome = json::parse(*answer);
     std::string status(outcome.at("status").as_string());
+    if (outcome.as_object().contains("hostKey")) return "unconfirmed key";
     if (status != "elevated") return status;
     return status + " by " + std::string(outcome.at("session").at("elevatedVia").as_string());
   }
@@ -171,6 +178,25 @@ TEST_F(RootView, FollowsTheHostsSudoAndDoasRules) {
   EXPECT_THAT(elevate("secret"), HasSubstr("only through a `permit nopass` rule"));
   host->cover("/dev/null", "/usr/bin/doas");
   EXPECT_EQ(elevate(), "Neither sudo nor doas is installed on this host.");
+}
+
+/// A host that is reached by key is trusted without a question, so an impostor could ask for the password.
+TEST_F(RootView, RequiresAConfirmedHostKeyBeforeThePassword) {
+  host->write("sudoers", "alice ALL=(ALL) ALL\n");
+  start_page();
+  open_files(false);
+  for (auto password : {std::optional<std::string>(), std::optional<std::string>("secret")})
+    EXPECT_EQ(elevate(password), "unconfirmed key");
+  EXPECT_THAT(error_of("sftp.confirm_host_key", {{"fingerprint", "SHA256:other"}}),
+              HasSubstr("another connection"));
+  EXPECT_EQ(elevate("secret"), "unconfirmed key");
+  call("sftp.confirm_host_key", {{"fingerprint", fingerprint()}});
+  EXPECT_EQ(elevate(), "passwordRequired");
+  EXPECT_EQ(elevate("secret"), "elevated by sudo");
+
+  // It's remembered for the next connection.
+  open_files(false);
+  EXPECT_EQ(elevate("secret"), "elevated by sudo");
 }
 
 TEST_F(RootView, ChangesRootsFilesButFollowsNoLinksOfOthers) {

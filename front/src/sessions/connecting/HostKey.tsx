@@ -1,4 +1,4 @@
-import { type HostKeyQuestion, call } from "../../backend"
+import type { HostKeyQuestion } from "../../backend"
 import { Question } from "../../ui/Question"
 import { plain } from "../../ui/text"
 import { useKeys } from "../../vault/keys/store"
@@ -7,26 +7,29 @@ import { ForAgent } from "./ForAgent"
 interface HostKeyProps {
   question: HostKeyQuestion
   pane: string
-  /** Called when the back end has received the answer. */
-  answered: () => unknown
+  /** Whether the connection is open, and the question is only about sending a password. */
+  isConnected?: boolean
+  answer: (accept: boolean) => unknown
 }
 
 /** Asks whether to trust a host key. A changed key must look different from a new one. */
-export function HostKey({ question, pane, answered }: HostKeyProps) {
-  const { connectionId, questionId, hostname, port, hop, storedFingerprint } = question
-  const answer = (accept: boolean) => () =>
-    call("ssh_confirm_fingerprint", { connectionId, questionId, accept }).then(answered)
+export function HostKey({ question, pane, isConnected, answer }: HostKeyProps) {
+  const { hostname, port, hop, storedFingerprint } = question
   const changed = !question.kind
   const identity = useKeys(({ identities }) => identities.get(question.identityId ?? ""))
   const { title, stake, yes } = texts(question)
-  const trust = { label: yes, act: answer(true) }
+  const trust = { label: isConnected ? "Trust" : yes, act: () => answer(true) }
   return (
     <Question
       title={title}
       state={changed ? "changed" : "asks"}
       warns={changed}
-      cameByItself
-      main={{ label: "Don’t connect", keys: "Escape", act: answer(false) }}
+      cameByItself={!isConnected}
+      main={{
+        label: isConnected ? "Cancel" : "Don’t connect",
+        keys: "Escape",
+        act: () => answer(false),
+      }}
       {...(changed ? { danger: trust } : { apart: trust })}
     >
       <ForAgent pane={pane} />

@@ -9,17 +9,19 @@ import { followConnection, useProgress } from "./connection"
 
 declare const standIn: { emit: (event: string, payload: unknown) => void }
 
-test("the question about a host key closes with its answer, but not the next one", () => {
+test("the question about a host key closes with its answer, but not the next one", async () => {
   const stop = followConnection({ id: "pane", hostId: "mail" }, "way")
   const ask = () => {
     standIn.emit("ssh-fingerprint-mismatch-way", { connectionId: "way" })
-    return useQuestions.getState().questions[0]!.show() as ReactElement<{ answered: () => void }>
+    return useQuestions.getState().questions[0]!.show() as ReactElement<{
+      answer: (accept: boolean) => Promise<void>
+    }>
   }
   const first = ask()
   const second = ask()
-  first.props.answered()
+  await first.props.answer(true)
   expect(useQuestions.getState().questions).toHaveLength(1)
-  second.props.answered()
+  await second.props.answer(true)
   expect(useQuestions.getState().questions).toEqual([])
   stop()
 })

@@ -78,13 +78,17 @@ export function followConnection(
       progress(({ steps }) => ({ steps: [...steps, step] }))
     }),
     on(`ssh-fingerprint-mismatch-${sessionId}`, (question) => {
-      // The next question may already be open when this answer returns.
-      const answered = () => useQuestions.getState().questions.includes(asked) && closeQuestion(sessionId)
+      const { connectionId, questionId } = question
+      const answer = async (accept: boolean) => {
+        await call("ssh_confirm_fingerprint", { connectionId, questionId, accept })
+        // The next question may already be open when this answer returns.
+        if (useQuestions.getState().questions.includes(asked)) closeQuestion(sessionId)
+      }
       const asked: OpenQuestion = {
         id: sessionId,
         place: pane,
         // Each is a question of its own, so that a second click doesn't answer the next one.
-        show: () => <HostKey key={question.questionId} {...{ question, pane, answered }} />,
+        show: () => <HostKey key={question.questionId} {...{ question, pane, answer }} />,
       }
       openQuestion(asked)
     }),

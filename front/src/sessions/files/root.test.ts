@@ -1,6 +1,8 @@
+import type { ReactElement } from "react"
 import { expect, test, vi } from "vitest"
 
 import { bridge } from "../../../stand-in/backend"
+import { useQuestions } from "../../ui/questions"
 import { until } from "../../ui/stores"
 import { saveHost } from "../../vault/hosts/saveHosts"
 import { loadHosts } from "../../vault/hosts/store"
@@ -8,13 +10,52 @@ import { followWorkspace, openTab, tabNow, useWorkspace } from "../../workspace/
 import { editorOf } from "../editor/editorOf"
 import { editAsRoot } from "../editor/editors"
 import { filesOf } from "./filesOf"
+import { askForRoot } from "./root"
 
 vi.mock("../editor/editor", () => ({ Editor: class {} }))
+
+const draft = { name: "web", host: "web", port: 22, username: "deploy", authType: "password" as const }
+
+test("sudo's password is asked for only after the host's key has been confirmed", async () => {
+  followWorkspace()
+  await loadHosts("me")
+  const hostId = await saveHost(null, { ...draft, folderId: null, jumpHostIds: [], tags: [], notes: "" })
+  const metadata = { username: "deploy" }
+  const pane = await openTab({ ...filesOf(hostId), status: "connected", sftpSessionId: "files", metadata })
+  await until(useWorkspace, ({ tabs }) => pane in tabs)
+  const answer = bridge.invoke
+  const hostKey = { hostname: "web", port: 22, fingerprint: "SHA256:web", hostKeyType: "ssh-ed25519" }
+  const invoke = vi.spyOn(bridge, "invoke").mockImplementation((command, args) => {
+    if (command === "sftp.confirm_host_key") return Promise.resolve(null)
+    return command === "sftp_enable_elevation"
+      ? Promise.resolve({ status: "passwordRequired", hostKey })
+      : answer(command, args)
+  })
+  const asked = () =>
+    useQuestions
+      .getState()
+      .questions.find(({ place }) => place === pane)
+      ?.show() as ReactElement
+  await askForRoot(pane, { label: "Browse as root", what: "show files as root" })
+  const { type, props } = asked() as ReactElement<{ pane: string; wish: object; hostKey: object }>
+  expect(props.hostKey).toEqual(hostKey)
+  const question = (type as (props: object) => ReactElement<{ answer: (accept: boolean) => Promise<void> }>)(
+    props,
+  )
+  await question.props.answer(true)
+  expect(invoke).toHaveBeenCalledWith("sftp.confirm_host_key", {
+    sessionId: "files",
+    fingerprint: "SHA256:web",
+  })
+  expect(asked().props).not.toHaveProperty("hostKey")
+  await question.props.answer(false)
+  expect(asked()).toBeUndefined()
+  invoke.mockRestore()
+})
 
 test("a file that is edited as root leaves the list it was opened from as it is", async () => {
   followWorkspace()
   await loadHosts("me")
-  const draft = { name: "web", host: "web", port: 22, username: "deploy", authType: "password" as const }
   const hostId = await saveHost(null, { ...draft, folderId: null, jumpHostIds: [], tags: [], notes: "" })
   const metadata = { remoteHome: "/home/deploy", privilegeMode: "standard" }
   const list = await openTab({ ...filesOf(hostId), status: "connected", sftpSessionId: "shared", metadata })

@@ -1,6 +1,12 @@
 import { useRef, useState } from "react"
 
-import { type FileSession, type SessionTab, call } from "../../backend"
+import {
+  type FileSession,
+  type HostKeyQuestion,
+  type SessionTab,
+  type UnconfirmedKey,
+  call,
+} from "../../backend"
 import { Field } from "../../ui/Form"
 import { Question } from "../../ui/Question"
 import { closeQuestion, openQuestion } from "../../ui/questions"
@@ -8,6 +14,7 @@ import { until } from "../../ui/stores"
 import { plain } from "../../ui/text"
 import { useHosts } from "../../vault/hosts/store"
 import { changeTab, panesHere, tabNow, useWorkspace } from "../../workspace/workspace"
+import { HostKey } from "../connecting/HostKey"
 import { connectAsOf, overridesFor } from "../connecting/connectAs"
 import { listsOf } from "./lists"
 import { releaseFiles } from "./sessions"
@@ -44,7 +51,7 @@ async function separate({ id, hostId, metadata }: SessionTab) {
 const separations = new Map<string, Promise<void>>()
 
 /** Becomes root in an editor, or in a list and the editors that share its session. The list shows a folder. Returns
- *  what stands in the way, if it's a password. */
+ *  what stands in the way, if it's a password or the host's key. */
 async function tryRoot(pane: string, path: string | null, password?: string) {
   const tab = tabNow(pane)!
   if (tab.type === "file-editor") {
@@ -60,7 +67,7 @@ async function tryRoot(pane: string, path: string | null, password?: string) {
     sessionId,
     ...(password !== undefined && { password }),
   })
-  if (answer.status !== "elevated") return answer.status
+  if (answer.status !== "elevated") return answer
   closeQuestion(`${pane}-root`)
   const { privilegeMode, elevatedVia } = answer.session
   const state = useWorkspace.getState()
@@ -85,13 +92,37 @@ interface Wish {
 
 /** Becomes root in a list or an editor, after asking for a password if that is needed. Throws if it isn't allowed. */
 export async function askForRoot(pane: string, wish: Wish) {
-  if (await tryRoot(pane, wish.path ?? null))
-    openQuestion({
-      id: `${pane}-root`,
-      place: pane,
-      show: () => <RootPassword pane={pane} wish={wish} />,
-    })
+  const refusal = await tryRoot(pane, wish.path ?? null)
+  if (refusal) askFor(refusal, pane, wish)
   else await wish.then?.()
+}
+
+type Refusal = NonNullable<Awaited<ReturnType<typeof tryRoot>>>
+
+/** Asks for the password, but first about the host's key if the user hasn't confirmed it yet. */
+function askFor(refusal: Refusal, pane: string, wish: Wish) {
+  const key = refusal.status === "passwordRequired" ? refusal.hostKey : null
+  const show = () =>
+    key ? <RootKey {...{ pane, wish, hostKey: key }} /> : <RootPassword {...{ pane, wish }} />
+  openQuestion({ id: `${pane}-root`, place: pane, show })
+}
+
+function RootKey({ pane, wish, hostKey }: RootPasswordProps & { hostKey: UnconfirmedKey }) {
+  const { hostname, port, fingerprint, hostKeyType } = hostKey
+  const { hostId, title } = tabNow(pane)!
+  const answer = async (accept: boolean) => {
+    if (!accept) return closeQuestion(`${pane}-root`)
+    await call("sftp.confirm_host_key", { sessionId: sessionOf(tabNow(pane)!), fingerprint })
+    askFor({ status: "passwordRequired" }, pane, wish)
+  }
+  const question: HostKeyQuestion = {
+    kind: "firstUse",
+    ...{ connectionId: "", questionId: "", hop: null },
+    ...{ hostId: hostId!, hostName: useHosts.getState().hosts.get(hostId!)?.name ?? title, hostname, port },
+    ...{ storedFingerprint: "", actualFingerprint: fingerprint, actualHostKeyType: hostKeyType },
+    sendsPassword: true,
+  }
+  return <HostKey {...{ question, pane, answer }} isConnected />
 }
 
 /** Becomes root in a list. If the user has just been refused a folder, root opens it. */
@@ -112,14 +143,17 @@ interface RootPasswordProps {
   wish: Wish
 }
 
-function RootPassword({ pane, wish: { label, what, path = null, then } }: RootPasswordProps) {
+function RootPassword({ pane, wish }: RootPasswordProps) {
+  const { label, what, path = null, then } = wish
   const { title: name, hostId, metadata } = tabNow(pane)!
   const title = useHosts.getState().hosts.get(hostId!)?.name ?? name
   const [password, setPassword] = useState("")
   const [wrong, setWrong] = useState(false)
   const field = useRef<HTMLInputElement>(null)
   const become = async () => {
-    if (!(await tryRoot(pane, path, password))) return void then?.()
+    const refusal = await tryRoot(pane, path, password)
+    if (!refusal) return void then?.()
+    if (refusal.status === "passwordRequired") return askFor(refusal, pane, wish)
     setWrong(true)
     field.current?.select()
   }
