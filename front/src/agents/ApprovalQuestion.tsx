@@ -152,8 +152,8 @@ export const Exactly = memo(
     useLayoutEffect(() => {
       const element = box.current!
       if (read) element.style.minHeight = `${Math.min(fewLines, element.scrollHeight + 2)}px`
-      const look = () => setLong(element.scrollHeight > element.clientHeight + 1)
-      const resized = new ResizeObserver(look)
+      const measure = () => setLong(element.scrollHeight > element.clientHeight + 1)
+      const resized = new ResizeObserver(measure)
       resized.observe(element)
       const seen = new IntersectionObserver(([news]) => news!.isIntersecting && read?.(), { threshold: 0.5 })
       seen.observe(end.current!)

@@ -30,11 +30,11 @@ export async function answering(ids: readonly string[], send: () => Promise<unkn
     ids.forEach((id) => answered.add(id))
   } finally {
     --sending
-    look()
+    update()
   }
 }
 
-function look() {
+function update() {
   const { approval, isOver } = useShownApproval.getState()
   if (isOver || sending) return
   const open = useAgents.getState().state?.approvals ?? []
@@ -55,12 +55,12 @@ let timer: ReturnType<typeof setTimeout> | undefined
 
 function next() {
   useShownApproval.setState(none)
-  look()
+  update()
 }
 
 /** Chooses the request to show until the returned function is called. */
 export function followApprovals() {
-  const stop = useAgents.subscribe(look)
+  const stop = useAgents.subscribe(update)
   return () => {
     stop()
     clearTimeout(timer)
