@@ -46,6 +46,8 @@ async function open(hostId: string, chosen?: ConnectAs) {
   screenOf(id)
   return id
 }
+const typeInto = (id: string, text: string) =>
+  (screenOf(id) as unknown as { tell: { typed: (text: string) => void } }).tell.typed(text)
 const becomes = (id: string, status: string) =>
   vi.waitFor(() => expect(tabNow(id)?.status).toBe(status), { timeout: 5000 })
 const asked = (id: string) =>
@@ -74,8 +76,6 @@ test("a new terminal connects to its host", async () => {
 })
 
 test("text typed while connecting reaches the host completely, or not at all if a question took some of it", async () => {
-  const typeInto = (id: string, text: string) =>
-    (screenOf(id) as unknown as { tell: { typed: (text: string) => void } }).tell.typed(text)
   const web = await open(await host("web"))
   await becomes(web, "connecting")
   ;[..."rm -r old\r"].forEach((key) => typeInto(web, key))
@@ -89,6 +89,24 @@ test("text typed while connecting reaches the host completely, or not at all if 
   await answer(asks, true)
   await becomes(asks, "connected")
   expect(screenOf(asks).type).not.toHaveBeenCalled()
+})
+
+test("a host is asked for its system only after a line was typed there, and not again if it has no answer", async () => {
+  const { invoke } = window.__VOSTEL__
+  const asked = vi.fn(async () => null)
+  const spy = vi
+    .spyOn(window.__VOSTEL__, "invoke")
+    .mockImplementation((command, args) => (command === "ssh_detect_os" ? asked() : invoke(command, args)))
+  const hostId = await host("backup")
+  const id = await open(hostId)
+  await becomes(id, "connected")
+  typeInto(id, "\r")
+  typeInto(id, "l")
+  expect(asked).not.toHaveBeenCalled()
+  typeInto(id, "\r")
+  expect(asked).toHaveBeenCalled()
+  await vi.waitFor(async () => expect((await storedHost(hostId)).os).toEqual({ id: "unknown" }))
+  spy.mockRestore()
 })
 
 test("a failed session log is reported, also if its pane was hidden", async () => {

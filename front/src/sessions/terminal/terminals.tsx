@@ -11,7 +11,7 @@ import { isIgnored, terminalSeen } from "./afterRestart"
 import { connectedAgain, describeEnd, notify, useNotices } from "./notices"
 import { followLogs, noteLog } from "./SessionLog"
 import { Screen } from "./screen"
-import { detectSystem } from "./detectSystem"
+import { noteTyped } from "./detectSystem"
 
 const screens = new Map<string, Screen>()
 
@@ -50,19 +50,22 @@ export function receiversOf(pane: string): string[] {
 const typedAhead = new Map<string, string>()
 
 function typeInto(pane: string, text: string) {
-  const { status, sshSessionId } = tabNow(pane) ?? {}
-  if (status === "connected") screenOf(pane).type(text)
-  else if (status === "connecting" && text === "\x1b") cancelConnecting(sshSessionId!)
+  const tab = tabNow(pane)
+  if (!tab) return
+  const { status, sshSessionId } = tab
+  if (status === "connected") {
+    screenOf(pane).type(text)
+    noteTyped(tab, text)
+  } else if (status === "connecting" && text === "\x1b") cancelConnecting(sshSessionId!)
   else if (status === "connecting") typedAhead.set(pane, (typedAhead.get(pane) ?? "") + text)
   else if (text === "\r") connect(pane)
 }
 
 function connected(pane: string) {
   connectedAgain(pane)
-  detectSystem(tabNow(pane)!)
   const text = typedAhead.get(pane)
   typedAhead.delete(pane)
-  if (text) screenOf(pane).type(text)
+  if (text) typeInto(pane, text)
 }
 
 export function tellSize(pane: string) {
