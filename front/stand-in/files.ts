@@ -220,6 +220,7 @@ export const files = (): Answers => {
       return copies.at(-1)!
     },
     sftp_list_file_watchers: ({ sessionId }) => copies.filter((copy) => copy.sessionId === sessionId),
+    "sftp.list_unsaved_copies": () => [],
     sftp_stop_file_watcher: ({ watchId }) =>
       void copies.splice(
         copies.findIndex((copy) => copy.watchId === watchId),

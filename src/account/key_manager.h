@@ -68,6 +68,10 @@ class KeyManagerState {
 
   /// Sets which states belong to an account. `make` is called for each new scope.
   void make_states_with(std::function<void(Scope&)> make) { make_states_ = std::move(make); }
+  /// Sets what deletes an account's files that this folder doesn't know of. Runs on the blocking pool.
+  using RemoveFiles = std::function<Result<void>(const std::string& user_id)>;
+  void remove_files_with(RemoveFiles remove) { remove_files_ = std::move(remove); }
+  const RemoveFiles& remove_files() const { return remove_files_; }
   /// The states of the signed-in account, or those for the time without one. It is replaced in the same step
   /// as the account.
   const std::shared_ptr<Scope>& scope();
@@ -139,6 +143,7 @@ class KeyManagerState {
   std::optional<Session> session_;
   PendingExportKeyStore pending_export_keys_;
   std::function<void(Scope&)> make_states_;
+  RemoveFiles remove_files_ = [](auto&) { return Result<void>(); };
   std::shared_ptr<Scope> scope_;  ///< null until its first use
   std::vector<std::weak_ptr<Scope>> former_scopes_;
   uint64_t sign_outs_ = 0;

@@ -79,7 +79,11 @@ Task<Result<void>> accounts_remove(KeyManagerState& state, cache::Cache& cache, 
       co_return fail("The active account cannot be removed; sign out instead");
     CO_TRY(co_await cache.remove_account(userId));
     files_removed = co_await rt::run_blocking(
-        [folder = cache.folder(), userId] { return remove_account_files(folder, userId); });
+        [folder = cache.folder(), remove_more = state.remove_files(), userId]() -> Result<void> {
+          auto removed = remove_account_files(folder, userId);
+          TRY(remove_more(userId));
+          return removed;
+        });
   }
   // The account has been removed by now, but the user must learn about secrets that could not be deleted.
   CO_TRY(co_await rt::run_blocking([&keychain, userId] { return keychain.remove_account_slots(userId); }));

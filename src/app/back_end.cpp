@@ -98,9 +98,12 @@ struct BackEnd::States {
         session_logs(executor, {events, settings::Settings(files.settings()), log_folders}),
         agent_port(executor) {
     key_manager.make_states_with(std::bind_front(&States::make_account_states, this));
+    key_manager.remove_files_with(std::bind_front(sessions::remove_edit_copies, edit_copies()));
     surroundings.notifications->on_chosen(
         [this, executor] { boost::asio::post(executor, [this] { windows.show_main_window(); }); });
   }
+
+  fs::path edit_copies() const { return surroundings.folders.local_data / "vostel-edit"; }
 
   /// Creates the states that live as long as the account is open, in the order in which they will be closed.
   void make_account_states(account::Scope& scope) {
@@ -130,7 +133,7 @@ struct BackEnd::States {
         scope.make<sessions::FileSessions>(scope, sessions, connector, transfers, sessions::files_for_root);
     show_files(shown_files, workspace);
     scope.make<sessions::WatchedCopies>(scope, events, transfers, sessions::files_of(sessions),
-                                        surroundings.folders.local_data / "vostel-edit");
+                                        edit_copies());
     scope.make<agents::Agents>(
         scope, agents::Agents::States{events, *surroundings.desk, surroundings.notifications, agent_port,
                                       surroundings.folders.data, device_keys, settings, hosts, known_hosts,

@@ -302,6 +302,9 @@ export interface Commands {
   settings_decrypt(args: { record: EncryptedSettingsRecord; expectedUserId: string }): string
   /** Called when the user has confirmed the key of a session's host: see `PasswordRequired`. */
   "sftp.confirm_host_key"(args: { sessionId: string; fingerprint: string }): null
+  /** Returns the hosts' files of which a vault, even a locked one, has edited copies that weren't uploaded.
+   *  accounts_remove deletes them. */
+  "sftp.list_unsaved_copies"(args: { userId: string }): PagePath[]
   /** Returns the target as the link names it. */
   "sftp.read_link"(args: { sessionId: string; path: PagePath }): PagePath
   sftp_archive_probe_capabilities(args: { sessionId: string }): ArchiveCapabilities

@@ -1,6 +1,9 @@
-import { useState } from "react"
+import { useEffect, useState } from "react"
 
+import { call } from "../backend"
 import { Field, Secret } from "../ui/Form"
+import { nameOf, plainName } from "../ui/paths"
+import { firstOf } from "../ui/text"
 import { Sheet } from "./Sheet"
 import { go, removeVault, useVaultOf, vaultName } from "./store"
 
@@ -8,6 +11,8 @@ import { go, removeVault, useVaultOf, vaultName } from "./store"
 export function RemoveVault({ userId }: { userId: string }) {
   const vault = useVaultOf(userId)
   const [typed, setTyped] = useState("")
+  const [unsaved, setUnsaved] = useState<string[]>([])
+  useEffect(() => void call("sftp.list_unsaved_copies", { userId }).then(setUnsaved, () => {}), [userId])
   if (!vault) return null
   const name = vaultName(vault)
 
@@ -25,6 +30,12 @@ export function RemoveVault({ userId }: { userId: string }) {
         This deletes its hosts, keys and passwords from this computer. You can get them back only from a
         backup.
       </p>
+      {unsaved.length > 0 && (
+        <p>
+          Edited copies of its hosts’ files will be deleted too. These weren’t uploaded:{" "}
+          {firstOf(unsaved.map((path) => plainName(nameOf(path))))}
+        </p>
+      )}
       {vault.hasPassword ? (
         <Secret autoFocus label="Password" value={typed} change={setTyped} />
       ) : (

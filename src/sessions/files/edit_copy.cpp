@@ -40,6 +40,21 @@ Result<Note> read_note(const fs::path& folder) {
   return record::from_json<Note>(TRY(record::parse_strict(as_text(text))));
 }
 
+fs::path copy_in(const fs::path& folder, const Note& note) {
+  return folder / make_local_file_name(note.remotePath.bytes);
+}
+
+/// Returns the copy in a folder, unless the host has all that the user has saved there.
+std::optional<UnsavedCopy> unsaved_in(const fs::path& folder, const Note& note) {
+  if (!note.onHost) return std::nullopt;
+  auto copy = copy_in(folder, note);
+  auto content = checksum_of(copy);
+  std::error_code error;
+  bool has_changes = content ? note.onHost != to_hex(*content) : fs::exists(copy, error);
+  if (!has_changes && !has_company(copy)) return std::nullopt;
+  return UnsavedCopy{copy, note.userId, note.remotePath.bytes, has_changes};
+}
+
 SftpError too_large(const std::string& path) {
   return {SftpError::Kind::invalid_input,
           fmt::format("{} is larger than {} MiB and cannot be opened this way.", path, largest_copy / MiB)};
@@ -154,21 +169,46 @@ void remove_edit_copy(const fs::path& copy) {
   fs::remove(copy.parent_path().parent_path(), error);
 }
 
+std::vector<fs::path> find_copy_folders(const fs::path& folder) {
+  std::vector<fs::path> found;
+  for (auto& session : paths_in(folder)) std::ranges::move(paths_in(session), std::back_inserter(found));
+  return found;
+}
+
+std::vector<UnsavedCopy> find_unsaved_copies(const fs::path& folder, const std::string& user_id) {
+  std::vector<UnsavedCopy> found;
+  for (auto& each : find_copy_folders(folder)) {
+    auto note = read_note(each);
+    if (!note || note->userId != user_id) continue;
+    if (auto unsaved = unsaved_in(each, *note)) found.push_back(std::move(*unsaved));
+  }
+  return found;
+}
+
+Result<void> remove_edit_copies(const fs::path& folder, const std::string& user_id) {
+  Result<void> result;
+  for (auto& each : find_copy_folders(folder)) {
+    auto note = read_note(each);
+    if (!note || note->userId != user_id) continue;
+    std::error_code error;
+    fs::remove_all(each, error);
+    if (error) result = fail("Some edited copies of files could not be deleted: " + error.message());
+    fs::remove(each.parent_path(), error);
+  }
+  return result;
+}
+
 std::vector<UnsavedCopy> clear_edit_copies(const std::vector<fs::path>& copy_folders) {
-  std::vector<UnsavedCopy> unsaved;
+  std::vector<UnsavedCopy> found;
   for (auto& folder : copy_folders) {
     auto note = read_note(folder);
     if (!note) continue;
-    fs::path copy = folder / make_local_file_name(note->remotePath.bytes);
-    auto content = checksum_of(copy);
-    std::error_code error;
-    bool is_on_host = content ? note->onHost == to_hex(*content) : !fs::exists(copy, error);
-    if (note->onHost && (!is_on_host || has_company(copy)))
-      unsaved.push_back({copy, note->userId, note->remotePath.bytes, !is_on_host});
+    if (auto unsaved = unsaved_in(folder, *note))
+      found.push_back(std::move(*unsaved));
     else
-      remove_edit_copy(copy);
+      remove_edit_copy(copy_in(folder, *note));
   }
-  return unsaved;
+  return found;
 }
 
 std::string make_local_file_name(std::string_view remote_path) {

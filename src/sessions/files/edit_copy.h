@@ -38,6 +38,12 @@ struct UnsavedCopy {
   std::string user_id, remote_path;
   bool has_changes;  ///< of its own
 };
+/// Returns the folders of all copies below the folder of the sessions' folders.
+std::vector<fs::path> find_copy_folders(const fs::path& folder);
+/// Returns the account's copies below `folder` that clear_edit_copies() would keep.
+std::vector<UnsavedCopy> find_unsaved_copies(const fs::path& folder, const std::string& user_id);
+/// Removes all copies of an account, with what the user has saved beside them.
+Result<void> remove_edit_copies(const fs::path& folder, const std::string& user_id);
 /// Removes the copies in these folders, except those with work that is nowhere else, and returns the latter.
 std::vector<UnsavedCopy> clear_edit_copies(const std::vector<fs::path>& copy_folders);
 

@@ -143,6 +143,12 @@ std::vector<WatchInfo> sftp_list_file_watchers(const WatchedCopies& copies, std:
   return copies.of_session(sessionId);
 }
 
+/// Returns the hosts' files of which a vault, even a locked one, has edited copies that weren't uploaded.
+/// accounts_remove deletes them.
+Task<std::vector<PagePath>> sftp_list_unsaved_copies(const WatchedCopies& copies, std::string userId) {
+  return copies.unsaved_of(std::move(userId));
+}
+
 /// Replaces the copy's content without an event.
 Task<Result<void>> sftp_write_watched_file(WatchedCopies& copies, std::string watchId, std::string content) {
   co_return answer("Failed to write watched file: ", co_await copies.write(watchId, std::move(content)));
@@ -173,6 +179,7 @@ void add_sftp_commands(bridge::Commands& commands) {
   add("sftp_write_file", sftp_write_file, {"sessionId", "path", "content"});
   add("sftp_open_with_external", sftp_open_with_external, {"sessionId", "remotePath", "programPath"});
   add("sftp_list_file_watchers", sftp_list_file_watchers, {"sessionId"});
+  add("sftp.list_unsaved_copies", sftp_list_unsaved_copies, {"userId"});
   add("sftp_write_watched_file", sftp_write_watched_file, {"watchId", "content"});
   add("sftp_stop_file_watcher", sftp_stop_file_watcher, {"watchId"});
 }

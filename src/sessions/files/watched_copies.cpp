@@ -101,9 +101,7 @@ WatchedCopies::WatchedCopies(account::Scope& scope, const bridge::Events& events
                              FilesOf files_of, fs::path folder)
     : scope_(scope), events_(events), files_of_(std::move(files_of)), folder_(std::move(folder)) {
   transfers.watch_uploads(std::bind_front(&WatchedCopies::note_upload, this));
-  std::vector<fs::path> left_behind;
-  for (auto& session : paths_in(folder_))
-    std::ranges::move(paths_in(session), std::back_inserter(left_behind));
+  auto left_behind = find_copy_folders(folder_);
   if (left_behind.empty()) return;
   auto* user = scope_.user_id();
   scope_.spawn(look_through(std::move(left_behind), user ? *user : ""));
@@ -366,6 +364,14 @@ Task<> WatchedCopies::look_through(std::vector<fs::path> copy_folders, std::stri
       tell_of_unsaved({new_id(), std::move(session_id), {copy.remote_path}, {copy.path}, {}},
                       copy.has_changes);
   }
+}
+
+Task<std::vector<PagePath>> WatchedCopies::unsaved_of(std::string user_id) const {
+  return rt::run_blocking([folder = folder_, user_id = std::move(user_id)] {
+    std::vector<PagePath> files;
+    for (auto& copy : find_unsaved_copies(folder, user_id)) files.push_back({copy.remote_path});
+    return files;
+  });
 }
 
 void WatchedCopies::tell_of_unsaved(const WatchInfo& info, bool has_changes) {

@@ -54,6 +54,9 @@ class WatchedCopies {
   Task<> stop(std::string watch_id, std::shared_ptr<Files> remote);
   Task<> end_session(std::string session_id, std::shared_ptr<Files> remote);
 
+  /// Returns the hosts' files of which this account has copies that aren't uploaded, also of a locked vault.
+  Task<std::vector<PagePath>> unsaved_of(std::string user_id) const;
+
   /// Moves the copies of a lost session to the one that replaces it.
   void take_over(const std::string& lost_session, const std::string& session_id);
 

@@ -152,6 +152,17 @@ TEST_F(WatchedCopiesPage, KeepsFilesThatTheUserSavedBesideACopy) {
   }
 }
 
+TEST_F(WatchedCopiesPage, DeletesUnsavedCopiesWithTheirVault) {
+  write(remote, "old");
+  open(program("echo unsaved > \"$1\""));
+  fs::path unsaved = changed();
+  backend.call("km_logout");
+  json::object vault{{"userId", user_id}};
+  EXPECT_EQ(backend.call("sftp.list_unsaved_copies", vault), json::array{remote});
+  backend.call("accounts_remove", vault);
+  EXPECT_FALSE(fs::exists(unsaved.parent_path()));
+}
+
 TEST_F(WatchedCopiesPage, KeepsWhatIsSavedWhileTheFileIsOpenedAgain) {
   write(remote, "old");
   fs::path copy(std::string(open(program("sleep 60")).at("localPath").as_string()));
