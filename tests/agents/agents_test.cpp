@@ -5,6 +5,7 @@
 #include <fstream>
 
 #include "base/file.h"
+#include "sessions/root/swapper.h"
 #include "support/agent_page.h"
 
 namespace vostel::agents {
@@ -29,6 +30,7 @@ void answer(AgentPage& page, const json::value& question, std::string answer) {
 }
 
 std::string content(const fs::path& path) { return std::string(as_text(read_file(path).value())); }
+fs::path path_in(const json::value& question) { return std::string(question.at("detail").as_string()); }
 
 /// Gives the host a sudo that needs no password, and writes a line into "sudo-log" each time.
 void install_sudo(const fs::path& home) {
@@ -458,10 +460,93 @@ TEST(Agents, ListReadAndWriteFiles) {
   page.share({{"commands", "ask"}, {"files", "readWrite"}});
   for (bool append : {true, false}) {
     auto writing = page.begin("write_file", file("notes", {{"content", "x"}, {"append", append}}));
+    if (append) page.answer_window("agents://prepare-host");
     auto asked = question(page);
     EXPECT_EQ(asked.as_object().contains("append"), append);
     answer(page, asked, "deny");
     writing.get();
+  }
+}
+
+TEST(Agents, WriteOnlyTheFileThatTheUserHasRead) {
+  AgentPage page({{"commands", "ask"}, {"files", "readWrite"}});
+  auto home = fs::canonical(page.server.home());
+  fs::create_directory(home / "keys");
+  std::ofstream(home / "keys" / "allowed") << "mine";
+  fs::create_symlink("keys", home / "docs");
+  fs::create_symlink("docs/allowed", home / "todo");
+  page.connect_and_call("read_file", {{"server", "box"}, {"path", "todo"}});
+  auto write = [&] {
+    return page.begin("write_file", {{"server", "box"}, {"path", "todo"}, {"content", "x"}});
+  };
+
+  auto writing = write();
+  auto asked = question(page);
+  EXPECT_EQ(path_in(asked), home / "keys" / "allowed");
+  fs::rename(home / "keys", home / "old");
+  fs::create_directory(home / "keys");
+  fs::create_symlink("../old/allowed", home / "keys" / "allowed");
+  answer(page, asked, "once");
+  EXPECT_THAT(writing.get().text, StartsWith("This path no longer leads to "));
+  EXPECT_EQ(content(home / "old" / "allowed"), "mine");
+
+  writing = write();
+  answer(page, question(page), "once");
+  EXPECT_EQ(writing.get().text, "Wrote 1 bytes to " + (home / "old" / "allowed").string() + ".");
+  EXPECT_EQ(content(home / "old" / "allowed"), "x");
+}
+
+TEST(Agents, WriteAsRootOnlyWhereNoOtherAccountCanLeadThem) {
+  if (geteuid() != 0) GTEST_SKIP() << "Only root can give files to another account";
+  AgentPage page({{"commands", "full"}, {"files", "readWrite"}, {"filesAsRoot", true}});
+  auto home = fs::canonical(page.server.home());
+  install_sudo(home);
+  constexpr uid_t other = 12345;
+  auto site = home / "site";
+  fs::create_directory(site);
+  std::ofstream(home / "secret") << "root's";
+  std::ofstream(site / "robots.txt") << "old";
+  fs::create_symlink(home / "secret", site / "link");
+  ASSERT_EQ(chown(site.c_str(), other, other), 0);
+  ASSERT_EQ(lchown((site / "link").c_str(), other, other), 0);
+
+  auto write = [&](std::string path, json::object more = {}) {
+    more.insert({{"server", "box"}, {"path", path}, {"content", "new"}, {"as_root", true}});
+    return page.begin("write_file", std::move(more));
+  };
+  auto linked = write("site/link");
+  page.answer_window("agents://prepare-host");
+  auto asked = question(page);
+  EXPECT_EQ(path_in(asked), home / "secret");
+  answer(page, asked, "deny");
+  linked.get();
+
+  // Appending changes the file in place.
+  EXPECT_THAT(write("site/robots.txt", {{"append", true}}).get().text, StartsWith("Could not append to "));
+  auto appending = write("secret", {{"append", true}});
+  answer(page, question(page), "once");
+  EXPECT_EQ(appending.get().text, "Appended 3 bytes to " + (home / "secret").string() + " as root.");
+  EXPECT_EQ(content(home / "secret"), "root'snew");
+
+  // Files that the system generates can only be changed in place.
+  auto generated = write("/proc/" + std::to_string(getpid()) + "/oom_score_adj", {{"content", "0"}});
+  answer(page, question(page), "once");
+  EXPECT_THAT(generated.get().text, StartsWith("Wrote 1 bytes to /proc/"));
+
+  for (int i = 0; i < 20; ++i) {
+    auto writing = write("site/robots.txt");
+    asked = question(page);
+    EXPECT_EQ(path_in(asked), site / "robots.txt");
+    {
+      test::Swapper swapper(other, site / "robots.txt", site / "link");
+      answer(page, asked, "once");
+      writing.get();
+    }
+    ASSERT_EQ(content(home / "secret"), "root'snew");
+    fs::remove(site / "robots.txt");
+    fs::remove(site / "link");
+    std::ofstream(site / "robots.txt") << "old";
+    fs::create_symlink(home / "secret", site / "link");  // now it is root's own
   }
 }
 

@@ -9,6 +9,8 @@ namespace {
 
 constexpr Log log{"vostel_lib::agents"};
 
+constexpr std::string_view closed_text = "vostel was locked or quit before this was finished.";
+
 std::string refusal(Outcome::Kind outcome) {
   switch (outcome) {
     case Outcome::Kind::timed_out:
@@ -58,7 +60,8 @@ ActivityEntry Errand::entry(ActivityOutcome outcome, std::optional<std::string> 
   return entry;
 }
 
-Task<ToolResult> Errands::carry_out(Errand errand, AgentAction action, Approval question, Act act) {
+Task<ToolResult> Errands::carry_out(Errand errand, AgentAction action, Approval question, Act act,
+                                    Prepare prepare) {
   auto decision = decide(errand.server.share, action);
   if (auto* refused = std::get_if<Refuse>(&decision))
     co_return end(errand, ActivityOutcome::refused, std::move(refused->text));
@@ -75,11 +78,11 @@ Task<ToolResult> Errands::carry_out(Errand errand, AgentAction action, Approval 
   if (!parked) co_return tool_error(std::move(parked.error().text));
   auto id = parked->id();
   // Runs in the background, so it continues even if the agent stops waiting.
-  scope_.spawn([](Errands& self, Errand errand, std::optional<Approval> question, Act act,
+  scope_.spawn([](Errands& self, Errand errand, std::optional<Approval> question, Act act, Prepare prepare,
                   ParkedRequests::Handle handle) -> Task<> {
-    handle.finish(co_await self.run(errand, std::move(question), act, handle));
+    handle.finish(co_await self.run(errand, std::move(question), act, prepare, handle));
   }(*this, std::move(errand), ask ? std::optional(std::move(question)) : std::nullopt, std::move(act),
-                                                 std::move(*parked)));
+                                                 std::move(prepare), std::move(*parked)));
   co_return co_await collect(std::move(agent), std::move(id));
 }
 
@@ -90,12 +93,15 @@ Task<ToolResult> Errands::collect(Agent agent, std::string request_id) {
   co_return std::move(result);
 }
 
-Task<ToolResult> Errands::run(const Errand& errand, std::optional<Approval> question, Act& act,
+Task<ToolResult> Errands::run(Errand& errand, std::optional<Approval> question, Act& act, Prepare& prepare,
                               ParkedRequests::Handle& handle) {
   if (question) {
+    auto prepared = prepare ? co_await closed_.run(prepare(errand, *question)) : Result<void>();
     // The user isn't asked if the agent's key was revoked or the account has changed.
     if (auto live = states_.rights.check(errand.agent); !live)
       co_return tool_error(std::move(live.error().text));
+    if (!prepared) co_return end(errand, ActivityOutcome::failed, std::string(closed_text));
+    if (!*prepared) co_return end(errand, ActivityOutcome::failed, std::move(prepared->error().text));
     auto rule = question->rule;
     auto answered =
         co_await states_.approvals.ask(std::move(*question), [&] { return may_still(errand).has_value(); });
@@ -113,8 +119,7 @@ Task<ToolResult> Errands::run(const Errand& errand, std::optional<Approval> ques
 
   handle.running();
   auto done = co_await closed_.run(act(errand));
-  auto result =
-      done ? std::move(*done) : ActionResult::failed("vostel was locked or quit before this was finished.");
+  auto result = done ? std::move(*done) : ActionResult::failed(std::string(closed_text));
   auto outcome = result.is_error ? ActivityOutcome::failed
                  : question      ? ActivityOutcome::approved
                                  : ActivityOutcome::allowed;

@@ -46,11 +46,15 @@ class Errands {
   };
   Errands(account::Scope& scope, States states) : scope_(scope), states_(states), closed_(scope.back_end()) {}
 
+  /// Runs before the user is asked, for what must be found out on the server first. If it fails, the user
+  /// isn't asked.
+  using Prepare = std::function<Task<Result<void>>(Errand&, Approval&)>;
   using Act = std::function<Task<ActionResult>(const Errand&)>;
 
   /// `question` is sent to the user if the rights require it. `act` runs only if everything is allowed.
   /// Returns the result, or how to ask for it later.
-  Task<ToolResult> carry_out(Errand errand, AgentAction action, Approval question, Act act);
+  Task<ToolResult> carry_out(Errand errand, AgentAction action, Approval question, Act act,
+                             Prepare prepare = {});
 
   /// Waits for the result of an errand, up to a time limit. An agent whose key was revoked meanwhile gets no
   /// result.
@@ -63,7 +67,7 @@ class Errands {
   void close() { closed_.cancel(); }
 
  private:
-  Task<ToolResult> run(const Errand& errand, std::optional<Approval> question, Act& act,
+  Task<ToolResult> run(Errand& errand, std::optional<Approval> question, Act& act, Prepare& prepare,
                        ParkedRequests::Handle& handle);
   Task<> add_rule(const Errand& errand, std::string rule);
   ToolResult end(const Errand& errand, ActivityOutcome outcome, std::string text);

@@ -3,6 +3,9 @@
 #include "base/encoding.h"
 #include "base/text.h"
 #include "connect/host_words.h"
+#include "sessions/files/remote_files.h"
+#include "sessions/files/text_file.h"
+#include "sessions/root/files_for_root.h"
 
 namespace vostel::agents {
 namespace {
@@ -40,8 +43,8 @@ ActionResult FileActions::failed(std::string_view verb, const std::string& path,
     connection->forget(client);
     place = nullptr;
   }
-  return ActionResult::failed(
-      fmt::format("Could not {} {}: {}", verb, path, connect::host_words(failure.text(), longest_reason)));
+  return ActionResult::failed(fmt::format("Could not {} {}: {}", verb, valid_text(path),
+                                          connect::host_words(failure.text(), longest_reason)));
 }
 
 Task<ActionResult> FileActions::list(std::string path) const {
@@ -73,6 +76,22 @@ Task<Result<void>> FileActions::require_file(std::string path) {
 
 void FileActions::give_back() {
   if (place && !place->client) place->client = client;
+}
+
+Task<Result<std::string>> FileActions::find_target(std::string path, bool append, bool as_root) const {
+  auto real = co_await client->real_path(path);
+  if (!real) co_return fail(failed("open", path, real.error()).text);
+  auto found = co_await client->lstat(*real);
+  if (found && found->is_symlink())
+    co_return fail(fmt::format("Could not open {}: The server does not say where this link leads.", path));
+  // Other accounts could put a link in the file's place at any moment.
+  if (append && as_root &&
+      !co_await sessions::only_root_changes_folder_of(std::make_shared<sessions::RemoteFiles>(client), *real))
+    co_return fail(
+        fmt::format("Could not append to {}: As root, vostel appends only in folders that no other user can "
+                    "change. Write the whole file instead.",
+                    valid_text(*real)));
+  co_return std::move(*real);
 }
 
 Task<ActionResult> FileActions::read(std::string path, uint64_t offset, uint64_t most) const {
@@ -107,7 +126,33 @@ Task<ActionResult> FileActions::read(std::string path, uint64_t offset, uint64_t
   co_return ActionResult{{record::indented(told)}};
 }
 
+/// Replaces a file as a whole, so that no link that another account creates meanwhile is followed.
+Task<ActionResult> FileActions::replace(std::shared_ptr<sessions::Files> files, const Write& write) const {
+  auto written = co_await sessions::write_text_file(
+      std::move(files), write.path, std::string(as_text(write.content)), {}, sessions::Links::refuse);
+  if (written) co_return ActionResult();
+  // The error doesn't tell whether the channel still works.
+  if (auto answer = co_await client->real_path("/"); !answer)
+    co_return failed("write", write.path, answer.error());
+  co_return ActionResult::failed(fmt::format("Could not write {}: {}", valid_text(write.path),
+                                             connect::host_words(written.error().message, longest_reason)));
+}
+
 Task<ActionResult> FileActions::write(Write write) const {
+  ActionResult done{
+      {fmt::format("{} {} bytes to {}{}.", write.append ? "Appended" : "Wrote", write.content.size(),
+                   valid_text(write.path), write.as_root ? " as root" : "")}};
+  if (write.as_root && !write.append) {
+    auto files = std::make_shared<sessions::RemoteFiles>(client);
+    // Files that the system generates, such as those in /proc/sys, can't be replaced. They have no size.
+    auto old = co_await client->lstat(write.path);
+    bool in_place = old && old->is_regular() && old->size == 0 &&
+                    co_await sessions::only_root_changes_folder_of(files, write.path);
+    if (!in_place) {
+      auto replaced = co_await replace(sessions::files_for_root(files, client), write);
+      co_return replaced.is_error ? std::move(replaced) : std::move(done);
+    }
+  }
   auto how = write.append ? wire::sftp::Write::append : wire::sftp::Write::replace;
   auto file = co_await client->open_writer(write.path, how);
   if (!file) co_return failed("open", write.path, file.error());
@@ -118,8 +163,7 @@ Task<ActionResult> FileActions::write(Write write) const {
     co_return ActionResult::failed(failed("write", write.path, written.error()).text +
                                    " The file may be incomplete now. Check it before you rely on it.");
   }
-  co_return ActionResult{{fmt::format("{} {} bytes to {}{}.", write.append ? "Appended" : "Wrote",
-                                      write.content.size(), write.path, write.as_root ? " as root" : "")}};
+  co_return done;
 }
 
 }  // namespace vostel::agents

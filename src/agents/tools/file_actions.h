@@ -2,6 +2,7 @@
 
 #include "agents/tools/command_run.h"
 #include "agents/tools/connections.h"
+#include "sessions/files/files.h"
 
 namespace vostel::agents {
 
@@ -23,6 +24,10 @@ struct FileActions {
   Task<Result<void>> require_file(std::string path);
   void give_back();
 
+  /// Returns the path of the file that a write to this path would change, without links. Fails if the write
+  /// itself would.
+  Task<Result<std::string>> find_target(std::string path, bool append, bool as_root) const;
+
   Task<ActionResult> list(std::string path) const;
   Task<ActionResult> read(std::string path, uint64_t offset, uint64_t most) const;
 
@@ -31,9 +36,11 @@ struct FileActions {
     Bytes content;
     bool append, as_root;
   };
+  /// As root, `path` must come from find_target().
   Task<ActionResult> write(Write write) const;
 
  private:
+  Task<ActionResult> replace(std::shared_ptr<sessions::Files> files, const Write& write) const;
   ActionResult failed(std::string_view verb, const std::string& path,
                       const wire::sftp::Failure& failure) const;
 };

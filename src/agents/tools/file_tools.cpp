@@ -16,6 +16,8 @@ constexpr size_t longest_path = 64 * 1024;
 struct Use {
   std::string file;  ///< the file to open; empty if there is none
   std::function<Task<ActionResult>(const FileActions&)> run;
+  /// Returns what may still be wrong right before `run`. May be empty.
+  std::function<Task<Result<void>>(const FileActions&)> check = {};
 };
 
 /// Opens the login user's channel or root's.
@@ -39,17 +41,19 @@ Result<SharedServer> find_place(const Toolbox& box, const Agent& agent, const st
 }
 
 /// Runs an action on the files of a server.
-Task<ToolResult> use_files(Toolbox& box, Errand errand, AgentAction action, Use use, Approval question = {}) {
+Task<ToolResult> use_files(Toolbox& box, Errand errand, AgentAction action, Use use, Approval question = {},
+                           Errands::Prepare prepare = {}) {
   auto act = [&box, use = std::move(use)](const Errand& errand) -> Task<ActionResult> {
     auto files = co_await open_files(box, errand, use.file);
     if (!files) co_return ActionResult::failed(std::move(files.error().text));
-    auto ready = box.errands.may_still(errand);
+    auto ready = use.check ? co_await use.check(*files) : Result<void>();
+    if (ready) ready = box.errands.may_still(errand);
     auto result = ready ? co_await use.run(*files) : ActionResult::failed(std::move(ready.error().text));
     files->give_back();
     co_return result;
   };
   co_return co_await box.errands.carry_out(std::move(errand), std::move(action), std::move(question),
-                                           std::move(act));
+                                           std::move(act), std::move(prepare));
 }
 
 /// Returns the bytes to write.
@@ -104,11 +108,34 @@ Task<ToolResult> write_file(Toolbox& box, Agent agent, WriteFileArgs args) {
   if (args.append) question.append = true;
   if (is_utf8(*content)) question.preview = visible_text(shortened(as_text(*content), longest_preview));
 
+  // The user is asked about the file to which the path leads. If a link leads elsewhere by the time of the
+  // answer, nothing is written.
+  auto approved = std::make_shared<std::optional<std::string>>();
+  auto find_target = [path = args.path, append = bool(args.append), as_root = bool(args.as_root)](
+                         const FileActions& files) { return files.find_target(path, append, as_root); };
+  auto prepare = [=, &box, path = args.path](Errand& errand, Approval& question) -> Task<Result<void>> {
+    auto files = CO_TRY(co_await open_files(box, errand, path));
+    auto target = co_await find_target(files);
+    files.give_back();
+    *approved = CO_TRY(std::move(target));
+    errand.detail = question.detail = visible_text(valid_text(**approved));
+    co_return Result<void>();
+  };
+  auto check = [=](const FileActions& files) -> Task<Result<void>> {
+    if (!*approved) co_return Result<void>();
+    if (CO_TRY(co_await find_target(files)) == **approved) co_return Result<void>();
+    co_return fail(
+        fmt::format("This path no longer leads to {}, which the user has approved. Nothing was written.",
+                    valid_text(**approved)));
+  };
   FileActions::Write write{args.path, std::move(*content), args.append, args.as_root};
-  co_return co_await use_files(
-      box, std::move(errand), action::WriteFiles{args.as_root},
-      {args.path, [write = std::move(write)](const FileActions& files) { return files.write(write); }},
-      std::move(question));
+  auto run = [approved, write = std::move(write)](const FileActions& files) mutable {
+    if (*approved) write.path = **approved;
+    return files.write(write);
+  };
+  co_return co_await use_files(box, std::move(errand), action::WriteFiles{args.as_root},
+                               {args.path, std::move(run), std::move(check)}, std::move(question),
+                               std::move(prepare));
 }
 
 }  // namespace vostel::agents

@@ -52,9 +52,9 @@ struct OldFile {
   std::optional<Attributes> attributes;
 };
 
-Task<SftpResult<OldFile>> find_old_file(Files& files, std::string path) {
+Task<SftpResult<OldFile>> find_old_file(Files& files, std::string path, Links links) {
   auto found = co_await files.lstat(path);
-  if (found && found->is_symlink()) {
+  if (found && found->is_symlink() && links == Links::follow) {
     path = CO_TRY(co_await files.real_path(path));
     found = co_await files.lstat(path);
   }
@@ -101,8 +101,8 @@ Task<SftpResult<std::string>> read_text_file(std::shared_ptr<Files> files, std::
 }
 
 Task<SftpResult<void>> write_text_file(std::shared_ptr<Files> files, std::string path, std::string content,
-                                       FilePermissions permissions) {
-  auto old = CO_TRY(co_await find_old_file(*files, std::move(path)));
+                                       FilePermissions permissions, Links links) {
+  auto old = CO_TRY(co_await find_old_file(*files, std::move(path), links));
   if (old.attributes && permissions.of_old) old.attributes->permissions = *permissions.of_old;
   auto open = [&]() -> Task<FileResult<std::unique_ptr<Source>>> {
     co_return std::make_unique<TextSource>(content);

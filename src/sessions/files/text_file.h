@@ -17,9 +17,11 @@ struct FilePermissions {
   std::optional<uint32_t> of_new, of_old;
 };
 
+enum class Links { follow, refuse };
+
 /// Replaces the content of a file, or of the file that a link leads to. Keeps the owner, and the permissions
 /// unless others are given; see put_file().
 Task<SftpResult<void>> write_text_file(std::shared_ptr<Files> files, std::string path, std::string content,
-                                       FilePermissions permissions = {});
+                                       FilePermissions permissions = {}, Links links = Links::follow);
 
 }  // namespace vostel::sessions

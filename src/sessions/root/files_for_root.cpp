@@ -39,6 +39,18 @@ bool is_firm(const Attributes& folder, const Attributes& above) {
   return is_closed(above) || (*above.permissions & sticky && is_roots(folder));
 }
 
+/// Returns the index of the last folder that accounts other than root can move; 0 if there is none after the
+/// first. A folder counts as firm only if all folders above it are.
+Task<size_t> last_loose(std::shared_ptr<Files> files, std::vector<std::string> folders) {
+  std::vector<FileResult<Attributes>> found(folders.size());
+  std::vector<Task<>> questions;
+  for (size_t i = 0; i < folders.size(); ++i) questions.push_back(into(found[i], files->lstat(folders[i])));
+  co_await all_of(std::move(questions));
+  size_t i = folders.size() - 1;
+  while (i > 0 && found[i - 1] && found[i] && is_firm(*found[i], *found[i - 1])) --i;
+  co_return i;
+}
+
 using Clock = std::chrono::steady_clock;
 
 /// What is known about a folder's path.
@@ -177,7 +189,7 @@ class FilesForRoot final : public Files {
       }
       // The folders below may have been replaced since they were checked. Checks them again through the held
       // folder.
-      if (!below.empty() && co_await last_loose(steps(*way, below)) > 0) {
+      if (!below.empty() && co_await last_loose(files_, steps(*way, below)) > 0) {
         way = CO_TRY(co_await folders_->open(folder));
         known.loose = folder;
         below.clear();
@@ -209,7 +221,7 @@ class FilesForRoot final : public Files {
     size_t last;
     std::vector<Task<>> questions;
     questions.push_back(into(checked, check_path(folder)));
-    questions.push_back(into(last, last_loose(path)));
+    questions.push_back(into(last, last_loose(files_, path)));
     co_await all_of(std::move(questions));
     CO_TRY(std::move(checked));
     if (!known) known.emplace();
@@ -217,18 +229,6 @@ class FilesForRoot final : public Files {
     known->way.reset();
     recent_.add(folder, *known);
     co_return std::move(*known);
-  }
-  /// Returns the index of the last folder that accounts other than root can move; 0 if there is none after
-  /// the first. A folder counts as firm only if all folders above it are.
-  Task<size_t> last_loose(const std::vector<std::string>& folders) {
-    std::vector<FileResult<Attributes>> found(folders.size());
-    std::vector<Task<>> questions;
-    for (size_t i = 0; i < folders.size(); ++i)
-      questions.push_back(into(found[i], files_->lstat(folders[i])));
-    co_await all_of(std::move(questions));
-    size_t i = folders.size() - 1;
-    while (i > 0 && found[i - 1] && found[i] && is_firm(*found[i], *found[i - 1])) --i;
-    co_return i;
   }
 
   std::shared_ptr<Files> files_;
@@ -241,6 +241,13 @@ class FilesForRoot final : public Files {
 std::shared_ptr<Files> files_for_root(std::shared_ptr<Files> files,
                                       std::shared_ptr<wire::sftp::Client> client) {
   return std::make_shared<FilesForRoot>(std::move(files), std::move(client));
+}
+
+Task<bool> only_root_changes_folder_of(std::shared_ptr<Files> files, std::string path) {
+  std::string folder(folder_of(path));
+  auto found = co_await files->lstat(folder + "/.");
+  if (!found || !is_closed(*found)) co_return false;
+  co_return co_await last_loose(files, steps("", folder)) == 0;
 }
 
 }  // namespace vostel::sessions

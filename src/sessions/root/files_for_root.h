@@ -16,4 +16,8 @@ namespace vostel::sessions {
 std::shared_ptr<Files> files_for_root(std::shared_ptr<Files> files,
                                       std::shared_ptr<wire::sftp::Client> client);
 
+/// Whether only root can change the entries of the folder in which this file is, and lead its path elsewhere.
+/// Then root can open the file in place. `path` must be an absolute path without links.
+Task<bool> only_root_changes_folder_of(std::shared_ptr<Files> files, std::string path);
+
 }  // namespace vostel::sessions
