@@ -89,6 +89,7 @@ export function exampleTabs(): Map<string, string> {
     createdAt: 0,
     panes: null,
     unsaved: false,
+    silent: false,
     ...more,
   })
   const terminal = (id: string, title: string, text: string, more: Partial<SessionTab> = {}) => {

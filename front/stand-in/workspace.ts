@@ -63,6 +63,7 @@ function build({ id, tabType, metadata, ...rest }: NewTab): SessionTab {
     createdAt: Math.floor(Date.now() / 1000),
     panes: null,
     unsaved: false,
+    silent: false,
   }
   return (state.tabs[tab.id] = tab)
 }

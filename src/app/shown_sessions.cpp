@@ -5,6 +5,7 @@
 #include "connect/connection_manager.h"
 #include "sessions/files/transfer_queue.h"
 #include "sessions/files/watched_copies.h"
+#include "workspace/tabs.h"
 
 namespace vostel::app {
 
@@ -84,6 +85,8 @@ ShownAccount::ShownAccount(account::Scope& scope, account::KeyManagerState& keys
   terminals.watch(
       {.began = [&workspace](auto& id) { workspace.session_changed(id, connected); },
        .ended = [&workspace](auto& id, auto& end) { workspace.session_changed(id, status_after(end)); },
+       .silent = [&workspace](auto& id,
+                              bool silent) { (void)workspace.change(workspace::set_silent, id, silent); },
        .failed = [&workspace](auto& id, auto& why) { workspace.session_changed(id, error, failure(why)); }});
 }
 

@@ -96,10 +96,11 @@ struct SessionTab {
   int64_t createdAt;  ///< in seconds
   Nullable<PaneLayout> panes;
   bool unsaved = false;  ///< see Workspace::keep_unsaved()
+  bool silent = false;   ///< whether the host of a connected terminal doesn't respond
 };
 BOOST_DESCRIBE_STRUCT(SessionTab, (),
                       (id, title, type, status, sshSessionId, sftpSessionId, hostId, metadata, createdAt,
-                       panes, unsaved))
+                       panes, unsaved, silent))
 
 struct SessionWindow {
   Nullable<std::string> id;           ///< null for the main window

@@ -100,6 +100,7 @@ Changed<SessionTab> update_tab(Draft& draft, const std::string& id, TabUpdates u
   if (!tab) return error(tab_not_found, id);
   replace(tab->title, updates.title);
   replace(tab->type, updates.tabType);
+  if (updates.status) tab->silent = false;
   replace(tab->status, updates.status);
   replace(tab->sshSessionId, updates.sshSessionId);
   replace(tab->sftpSessionId, updates.sftpSessionId);
@@ -113,6 +114,13 @@ Changed<void> set_unsaved(Draft& draft, const std::string& id, bool unsaved) {
   auto* tab = draft.state.tab(id);
   if (!tab) return error(tab_not_found, id);
   if (std::exchange(tab->unsaved, unsaved) != unsaved) draft.tell(tab_updated, {*tab});
+  return {};
+}
+
+Changed<void> set_silent(Draft& draft, const std::string& session, bool silent) {
+  for (auto& [id, tab] : draft.state.tabs)
+    if (tab.sshSessionId == session && std::exchange(tab.silent, silent) != silent)
+      draft.tell(tab_updated, {tab});
   return {};
 }
 

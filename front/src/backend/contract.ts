@@ -2734,6 +2734,8 @@ export interface SessionTab {
   panes: PaneLayout | null
   /** see Workspace::keep_unsaved() */
   unsaved: boolean
+  /** whether the host of a connected terminal doesn't respond */
+  silent: boolean
 }
 
 export interface SessionWindow {

@@ -8,11 +8,12 @@ import { stateOf, useAsked } from "../workspace/paneState"
 import { isRoot, panesOf, useWorkspace } from "../workspace/workspace"
 
 /** Worst first. */
-const order: StateName[] = ["lost", "failed", "asks", "running", "stopped", "open"]
+const order: StateName[] = ["lost", "failed", "asks", "waiting", "running", "stopped", "open"]
 const words: Partial<Record<StateName, string>> = {
   lost: "disconnected",
   failed: "failed",
   asks: "needs input",
+  waiting: "not responding",
   stopped: "ended",
 }
 

@@ -22,6 +22,7 @@ const neverWas = ({ type, metadata }: SessionTab) =>
 export function stateOf(pane: SessionTab, isAsked: (pane: SessionTab) => boolean): StateName | undefined {
   if (isAsked(pane)) return "asks"
   if (pane.type === "welcome") return undefined
+  if (pane.silent) return "waiting"
   const isOver = pane.status === "disconnected" || pane.status === "error"
   return isOver && neverWas(pane) ? "failed" : states[pane.status]
 }
@@ -42,6 +43,7 @@ const ofHost: HostState[] = [
   { state: "open", word: "connected" },
   { state: "running", word: "connecting" },
   { state: "asks", word: "needs input" },
+  { state: "waiting", word: "not responding" },
   { state: "lost", word: "disconnected" },
 ]
 

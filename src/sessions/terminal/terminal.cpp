@@ -4,7 +4,9 @@ namespace vostel::sessions {
 
 namespace {
 constexpr size_t joined_size = 16 * 1024;  // chatty programs print a few bytes at a time
-}
+/// Hosts at the other end of the world respond sooner.
+constexpr std::chrono::seconds longest_response{10};
+}  // namespace
 
 void OutputHistory::push(Bytes chunk) {
   bytes_ += chunk.size();
@@ -47,8 +49,22 @@ Task<Result<void>> Terminal::in_turn(Send send, std::string_view failure) {
 }
 
 Task<Result<void>> Terminal::write(SecretBytes data) {
+  if (!unanswered_since_) {
+    unanswered_since_ = std::chrono::steady_clock::now();
+    typed_.notify_all();
+  }
   return in_turn([data = std::move(data)](wire::ssh::Channel& shell) { return shell.write(data); },
                  "Failed to write data to SSH channel");
+}
+
+Task<> Terminal::doubts() {
+  for (;;) {
+    while (!unanswered_since_) co_await typed_.wait();
+    auto since = *unanswered_since_;
+    co_await rt::sleep_for(since + longest_response - std::chrono::steady_clock::now());
+    if (unanswered_since_ == since) break;  // usually, all text up to now has been answered
+  }
+  unanswered_since_.reset();
 }
 
 Task<Result<void>> Terminal::resize(uint32_t columns, uint32_t rows) {

@@ -48,6 +48,7 @@ class Terminal final : public Session {
         input_(back_end),
         flow_(back_end),
         backlog_changed_(back_end),
+        typed_(back_end),
         closed_(back_end) {}
 
   /// Null once the session has ended. Keep a copy to use it across a wait.
@@ -63,6 +64,10 @@ class Terminal final : public Session {
   /// tried.
   Task<Result<void>> write(SecretBytes data);
   Task<Result<void>> resize(uint32_t columns, uint32_t rows);
+  /// Waits until typed text has had no response for so long that the connection may be dead.
+  Task<> doubts();
+  /// The host has printed something.
+  void note_response() { unanswered_since_.reset(); }
   /// Makes a full-screen program redraw its screen, by changing the terminal's size for a moment.
   Task<> repaint();
 
@@ -83,6 +88,8 @@ class Terminal final : public Session {
   OutputFlow flow_;
   Backlog backlog_;
   rt::Signal backlog_changed_;
+  rt::Signal typed_;
+  std::optional<std::chrono::steady_clock::time_point> unanswered_since_;  ///< when text was typed
   uint32_t columns_ = 80, rows_ = 24;
   rt::Cancel closed_;
 };

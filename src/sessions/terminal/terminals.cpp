@@ -4,6 +4,7 @@
 #include <charconv>
 
 #include "base/log.h"
+#include "platform/network_watch.h"
 #include "rt/race.h"
 
 namespace vostel::sessions {
@@ -15,6 +16,9 @@ using Clock = std::chrono::steady_clock;
 constexpr Log log{"vostel_lib::ssh::commands"};
 
 constexpr size_t most_ended = 8;
+
+/// How long a host may take to respond before its tab says so.
+constexpr auto patience = 2s;
 
 // Waiting output is sent to a page in pieces of about this size.
 constexpr size_t piece_size = 64 * 1024;
@@ -118,7 +122,7 @@ Task<> Terminals::follow(ReservedId reserved, std::shared_ptr<Terminal> terminal
   for (auto& watcher : watchers_)
     if (watcher.began) watcher.began(id);
   // `end` is empty if the session was closed on this side.
-  auto reading = rt::unless(feed_page(id, *terminal), pump(id, *terminal, std::move(log)));
+  auto reading = rt::unless(attend(id, *terminal), pump(id, *terminal, std::move(log)));
   auto end = (co_await terminal->closed().run(std::move(reading))).value_or(std::nullopt);
   send_backlog(id, *terminal);
   for (auto& watcher : watchers_)
@@ -176,6 +180,7 @@ Task<std::optional<wire::ssh::Result<wire::ssh::ChannelEvent>>> Terminals::next_
 }
 
 void Terminals::pass_on(const std::string& session_id, Terminal& terminal, Bytes output) {
+  terminal.note_response();
   terminal.history().push(output);
   note_program(session_id, terminal.history().modes().program_runs());
   for (auto& watcher : watchers_)
@@ -211,6 +216,27 @@ Task<> Terminals::feed_page(const std::string& session_id, Terminal& terminal) c
     // It may have been sent meanwhile.
     if (!terminal.backlog().empty()) send(session_id, terminal, terminal.backlog().take(piece_size));
     terminal.backlog_changed().notify_all();
+  }
+}
+
+Task<> Terminals::attend(const std::string& session_id, Terminal& terminal) const {
+  co_await rt::unless(watch_host(session_id, terminal), feed_page(session_id, terminal));
+}
+
+Task<> Terminals::watch_host(const std::string& session_id, Terminal& terminal) const {
+  auto tell = [&](bool silent) {
+    for (auto& watcher : watchers_)
+      if (watcher.silent) watcher.silent(session_id, silent);
+  };
+  // Doesn't keep the connection, as its last user disconnects from the host.
+  auto is_open = [&] { return terminal.connection() && terminal.connection()->ssh().is_open(); };
+  platform::NetworkWatch network(scope_.back_end());
+  for (;;) {
+    co_await rt::unless(network.changed(), terminal.doubts());
+    if (!is_open() || co_await terminal.connection()->ssh().responds(patience)) continue;
+    tell(true);
+    while (is_open() && !co_await terminal.connection()->ssh().responds(patience));
+    tell(false);
   }
 }
 

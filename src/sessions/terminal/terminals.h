@@ -35,6 +35,8 @@ class Terminals {
     std::function<void(const std::string& session_id, uint32_t columns, uint32_t rows)> resized;
     /// `end` is empty if the session was closed on this side.
     std::function<void(const std::string& session_id, const std::optional<SessionEnd>& end)> ended;
+    /// The host has stopped to respond, or responds again.
+    std::function<void(const std::string& session_id, bool silent)> silent;
     /// The terminal couldn't be opened.
     std::function<void(const std::string& session_id, const Error& why)> failed;
   };
@@ -77,6 +79,10 @@ class Terminals {
   void pass_on(const std::string& session_id, Terminal& terminal, Bytes output);
   /// Sends output to the page, or queues it while the page is behind.
   void print(const std::string& session_id, Terminal& terminal, Bytes output) const;
+  /// Serves the page and watches the connection. Runs until it's cancelled.
+  Task<> attend(const std::string& session_id, Terminal& terminal) const;
+  /// Checks whether the host still responds when there is a reason for doubt.
+  Task<> watch_host(const std::string& session_id, Terminal& terminal) const;
   /// Sends queued output as fast as the page can draw it. Runs until it's cancelled.
   Task<> feed_page(const std::string& session_id, Terminal& terminal) const;
   void send(const std::string& session_id, Terminal& terminal, Bytes output) const;

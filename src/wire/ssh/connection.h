@@ -86,7 +86,7 @@ class Connection {
   /// Waits until the connection has ended.
   Task<> ended();
 
-  /// Asks the server for a response now, and returns after `limit` whether it has sent anything.
+  /// Asks the server for a response now, and returns whether it has sent anything within `limit`.
   Task<bool> responds(std::chrono::milliseconds limit);
   /// The same, but ends the connection as `timed_out` if nothing came.
   Task<> probe(std::chrono::milliseconds limit);

@@ -118,7 +118,15 @@ Task<bool> ConnectionState::responds(std::chrono::milliseconds limit) {
   if (end_) co_return false;
   auto asked = std::chrono::steady_clock::now();
   send(GlobalRequest{"keepalive@openssh.com", true});
-  co_return !co_await rt::within(limit, ended()) && transport_->last_heard() >= asked;
+  co_await rt::within(limit, [](ConnectionState& state, auto asked) -> Task<> {
+    while (!state.end_ && state.transport_->last_heard() < asked) co_await state.changed_.wait();
+  }(*this, asked));
+  co_return !end_ && transport_->last_heard() >= asked;
+}
+
+Result<> ConnectionState::on_response() {
+  changed_.notify_all();
+  return {};
 }
 
 Task<> ConnectionState::probe(std::chrono::milliseconds limit) {

@@ -92,8 +92,9 @@ class ConnectionState : public std::enable_shared_from_this<ConnectionState> {
 
   Result<> on(const SignInBanner&, BlobReader&);
   Result<> on(const GlobalRequest&, BlobReader&);
-  Result<> on(const RequestSuccess&, BlobReader&) { return {}; }
-  Result<> on(const RequestFailure&, BlobReader&) { return {}; }
+  Result<> on(const RequestSuccess&, BlobReader&) { return on_response(); }
+  Result<> on(const RequestFailure&, BlobReader&) { return on_response(); }
+  Result<> on_response();
   Result<> on(const ChannelOpen&, BlobReader&);
   Result<> on(const ChannelOpenConfirmation&, BlobReader&);
   Result<> on(const ChannelOpenFailure&, BlobReader&);
@@ -113,7 +114,7 @@ class ConnectionState : public std::enable_shared_from_this<ConnectionState> {
   mutable std::mutex end_guard_;  ///< for reading the reason on other threads
   std::optional<Error> end_;
   bool leaving_ = false;  ///< we sent a disconnect message: ignore errors from now on
-  rt::Signal changed_;    ///< an answer of the sign-in protocol has arrived, or the connection has ended
+  rt::Signal changed_;    ///< an answer has arrived, or the connection has ended
 
   bool awaits_answer_ = false;
   bool service_accepted_ = false;

@@ -188,6 +188,24 @@ TEST_F(Terminals, ReportWhenProgramsStartAndEnd) {
   EXPECT_EQ(backend.next_payload("ssh-sessions-running"), json::array());
 }
 
+TEST_F(Terminals, ShowThatTheirHostDoesntRespondUntilItDoes) {
+  connect("s1");
+  backend.call("session_create_tab", {{"config",
+                                       {{"title", "box"},
+                                        {"tabType", "ssh"},
+                                        {"status", "connected"},
+                                        {"sshSessionId", "s1"},
+                                        {"metadata", json::object()}}}});
+  auto is_silent = [&] { return backend.next_payload("session-tab-updated").at("tab").at("silent"); };
+  server.freeze();
+  type("s1", "x");
+  EXPECT_EQ(is_silent(), true);
+  server.thaw();
+  EXPECT_EQ(is_silent(), false);
+  backend.wait(type("s1", "\b exit\r"));
+  EXPECT_EQ(end_of("s1").at("lost"), nullptr);
+}
+
 TEST_F(Terminals, ReportWhyTheConnectionWasLost) {
   connect("s1");
   connect("s2");
