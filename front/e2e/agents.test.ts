@@ -44,9 +44,9 @@ async function letIn(app: App): Promise<Agent> {
   return agent
 }
 
-test("the password prompt for an agent's terminal names the agent", async () => {
+test("the password prompt for an agent's terminal names the agent, and can be found from other windows", async () => {
   await using server = await Sshd.start()
-  await using app = await App.start()
+  await using app = await App.start({ hasManager: true })
   await createVault(app)
   await app.type("Address", `${server.user}@127.0.0.1:${server.port}`)
   await app.press("Save")
@@ -58,9 +58,21 @@ test("the password prompt for an agent's terminal names the agent", async () => 
   await app.sees("runs any command without asking")
 
   const agent = await letIn(app)
+  await app.strike([keys.control, keys.shift, "t"])
+  await app.sees("New tab")
+  await app.strike([keys.control, keys.shift, "n"])
+  const other = await app.run<string>(`
+    for (;;) {
+      const { windows } = await __VOSTEL__.invoke("session_get_state")
+      const other = Object.values(windows).find(({ id, tabIds }) => id && tabIds.length)
+      if (other) return other.id
+    }`)
+  await app.turnTo(other)
+  await app.sees("127.0.0.1")
   const opening = agent.use("open_terminal", { server: "127.0.0.1" })
-  await app.sees("needs input")
-  await app.strike([keys.alt, "1"])
+  await app.sees("An AI agent needs your approval")
+  await app.answer("Show request")
+  await app.turnTo(null)
   await app.sees("The AI agent Laptop wants to open this terminal.")
   await app.answer("Cancel")
   expect(await opening).toMatch(/password/i)

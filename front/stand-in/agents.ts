@@ -228,6 +228,7 @@ export function agents(emit: Emit): Answers {
     agents_bridge_answer: () => true,
     agents_list_activity: () => log,
     "agents.removed_activity": () => null,
+    "agents.ask_to_sign_in": () => null,
     agents_clear_activity: () => (log.splice(0), changed(), null),
     agents_terminal_info: () => null,
     agents_terminal_take_over: () => true,

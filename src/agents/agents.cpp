@@ -12,6 +12,20 @@ using namespace std::chrono_literals;
 constexpr auto between_sweeps = 60s;
 constexpr int64_t between_uses = 60'000;  ///< milliseconds between updates of a key's last use
 
+struct SignIn {
+  std::string id, tabId;
+};
+BOOST_DESCRIBE_STRUCT(SignIn, (), (id, tabId))
+struct SignedIn {
+  std::string id;
+};
+BOOST_DESCRIBE_STRUCT(SignedIn, (), (id))
+
+/// The user must sign in to a terminal before an agent can use it.
+const bridge::EventOf<SignIn> sign_in_requested("agents://sign-in-requested");
+/// The agent no longer waits for that.
+const bridge::EventOf<SignedIn> sign_in_resolved("agents://sign-in-resolved");
+
 /// Compares all keys and all bytes, so that the time it takes reveals nothing.
 const AgentKey* find_key(const std::vector<AgentKey>& keys, std::string_view token) {
   auto hash = crypto::sha256_hex(as_bytes(token));
@@ -31,10 +45,10 @@ Agents::Agents(account::Scope& scope, States states)
       notices_(scope, states.desk, std::move(states.notifications)),
       activity_(scope, states.events, rights_),
       approvals_(scope.back_end(), states.events,
-                 {[this](auto& approval) { notices_.announce(approval); },
+                 {[this](auto& approval) { notices_.announce(approval.id, prompt_of(approval)); },
                   [this](auto& id) { notices_.settled(id); }},
                  {}),
-      window_(scope.back_end(), states.events),
+      window_(scope.back_end(), states.events, [this](auto& id) { window_answered(id); }),
       requests_(scope.back_end(), states.longest_call),
       connections_(scope.back_end(),
                    {states.settings, states.hosts, states.known_hosts, states.connector, rights_, window_}),
@@ -96,6 +110,22 @@ Task<> Agents::sweep_regularly() {
     connections_.sweep();
     terminals_.sweep();
   }
+}
+
+// Terminals that the user must sign in to
+
+void Agents::ask_to_sign_in(const std::string& request_id, const std::string& tab_id) {
+  auto* request = window_.find(request_id);
+  auto share = request ? rights_.share_of(request->hostId) : std::nullopt;
+  if (!share || !sign_ins_.insert(request_id).second) return;
+  notices_.announce(request_id, prompt_to_sign_in(request->agentName, share->label.name));
+  events_.emit(sign_in_requested(), {request_id, tab_id});
+}
+
+void Agents::window_answered(const std::string& request_id) {
+  if (!sign_ins_.erase(request_id)) return;
+  notices_.settled(request_id);
+  events_.emit(sign_in_resolved(), {request_id});
 }
 
 // Rights that change while agents work

@@ -68,6 +68,10 @@ class Agents {
   /// Ends the work that was started with a revoked key.
   void end_work_of(const std::string& agent_id);
 
+  /// Tells the user that they must sign in to a terminal before an agent can use it. The tab with the
+  /// question may be out of sight.
+  void ask_to_sign_in(const std::string& request_id, const std::string& tab_id);
+
   /// Opens or closes the port, according to the settings.
   Task<> follow_settings();
   bool is_listening() const { return listening_; }
@@ -81,6 +85,7 @@ class Agents {
   Task<> note_use(std::string key_id, int64_t now);
   Task<> sweep_regularly();
   void end_all();
+  void window_answered(const std::string& request_id);
 
   account::Scope& scope_;
   const bridge::Events& events_;
@@ -89,6 +94,7 @@ class Agents {
   ApprovalNotices notices_;
   ActivityLog activity_;
   Approvals approvals_;
+  std::set<std::string> sign_ins_;  ///< the window's requests that wait for the user
   WindowBridge window_;
   ParkedRequests requests_;
   AgentConnections connections_;

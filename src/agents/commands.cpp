@@ -216,6 +216,11 @@ bool agents_bridge_answer(Agents& agents, std::string requestId, std::optional<j
   return agents.window().answer(requestId, std::move(answer));
 }
 
+/// Must be called when an agent's terminal needs the user to sign in.
+void ask_to_sign_in(Agents& agents, std::string requestId, std::string tabId) {
+  agents.ask_to_sign_in(requestId, tabId);
+}
+
 // What was done, and where
 
 /// Returns the oldest first.
@@ -268,6 +273,7 @@ void add_commands(bridge::Commands& commands) {
   commands.add("agents_answer_approval", main_window, agents_answer_approval, {"id", "answer"});
   commands.add("agents_answer_password", main_window, agents_answer_password, {"id", "password"});
   commands.add("agents_bridge_answer", main_window, agents_bridge_answer, {"requestId", "value", "error"});
+  commands.add("agents.ask_to_sign_in", main_window, ask_to_sign_in, {"requestId", "tabId"});
   commands.add("agents_list_activity", main_window, agents_list_activity);
   commands.add("agents.removed_activity", main_window, removed_activity);
   commands.add("agents_clear_activity", main_window, agents_clear_activity, {"expectedUserId"});

@@ -696,6 +696,19 @@ TEST(Agents, LeaveAMarkOnTheirTerminalsWhenTheyLoseTheirAccess) {
   EXPECT_TRUE(info("dismissed").is_null());
 }
 
+TEST(Agents, TellTheUserToSignInForThem) {
+  AgentPage page;
+  auto opening = page.begin("open_terminal", {{"server", "box"}});
+  auto id = page.backend.next_payload("agents://open-terminal").at("requestId");
+  for (int i = 0; i < 2; ++i)
+    page.backend.call("agents.ask_to_sign_in", {{"requestId", id}, {"tabId", "tab"}});
+  EXPECT_EQ(page.backend.next_payload("agents://sign-in-requested"),
+            (json::object{{"id", id}, {"tabId", "tab"}}));
+  page.backend.call("agents_bridge_answer", {{"requestId", id}, {"error", "The user closed the terminal."}});
+  EXPECT_EQ(page.backend.next_payload("agents://sign-in-resolved").at("id"), id);
+  EXPECT_EQ(opening.get().text, "The user closed the terminal.");
+}
+
 TEST(Agents, LoseRequestsWhenTheirTerminalOrTeamRightsEnd) {
   AgentPage page;
   json::object label{

@@ -90,9 +90,11 @@ function Others({ others, open }: { others: Approval[]; open: Approval[] }) {
   )
 }
 
-/** Tells the user of requests in windows other than the main one. Returns the function that stops this. */
+/** Tells the user in other windows than the main one that an agent waits for them there. Returns the function that stops
+ *  this. */
 export function pointToApprovals() {
-  const open = new Set<string>()
+  /** The requests, with the tab in which the user must sign in for one. */
+  const open = new Map<string, string | null>()
   const update = () => {
     if (!open.size) return closeQuestion(id)
     openQuestion({
@@ -102,19 +104,28 @@ export function pointToApprovals() {
         <Question
           title="An AI agent needs your approval"
           state="asks"
-          main={{ label: "Show request", act: () => call("show_main_window") }}
+          main={{ label: "Show request", act: showFirst }}
         />
       ),
     })
   }
+  const showFirst = async () => {
+    const [tabId] = open.values()
+    if (tabId) await call("session_set_active_tab", { windowId: null, tabId })
+    await call("show_main_window")
+  }
+  const add = (id: string, tabId: string | null) => {
+    open.set(id, tabId)
+    if (open.size === 1) update()
+  }
+  const remove = ({ id }: { id: string }) => {
+    if (open.delete(id)) update()
+  }
   const stops = [
-    on("agents://approval-requested", ({ id }) => {
-      open.add(id)
-      if (open.size === 1) update()
-    }),
-    on("agents://approval-resolved", ({ id }) => {
-      if (open.delete(id)) update()
-    }),
+    on("agents://approval-requested", ({ id }) => add(id, null)),
+    on("agents://approval-resolved", remove),
+    on("agents://sign-in-requested", ({ id, tabId }) => add(id, tabId)),
+    on("agents://sign-in-resolved", remove),
   ]
   return () => {
     stops.forEach((stop) => stop())

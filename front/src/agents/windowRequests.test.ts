@@ -44,8 +44,10 @@ async function agentOpens() {
 
 test("an agent's terminal that isn't signed in to closes after a while, but not under the user", async () => {
   const answers = vi.spyOn(window.__VOSTEL__, "invoke")
+  const isTold = () => answers.mock.calls.filter(([command]) => command === "agents.ask_to_sign_in").length
   const failed = () => answers.mock.calls.filter(([command]) => command === "agents_bridge_answer").length
   const unseen = await agentOpens()
+  expect(isTold()).toBe(1)
   await vi.advanceTimersByTimeAsync(115_000)
   await until(useWorkspace, ({ tabs }) => !tabs[unseen])
   expect(failed()).toBe(1)

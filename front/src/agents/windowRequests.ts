@@ -5,6 +5,7 @@ import { type WindowRequest, type Events, type SessionState, call, on } from "..
 import { useQuestions } from "../ui/questions"
 import { until } from "../ui/stores"
 import { useHosts } from "../vault/hosts/store"
+import { useProgress } from "../sessions/connecting/connection"
 import { connectsFor } from "../sessions/connecting/ForAgent"
 import { endSession, connect } from "../sessions/terminal/terminals"
 import { terminalOn } from "../sessions/terminal/terminalOn"
@@ -38,26 +39,28 @@ async function openBehind(hostId: string) {
 }
 
 /** Waits until a tab is connected, and returns its session id. The user may be asked for a password, or to verify the
- *  host key. */
-const connected = (pane: string) =>
+ *  host key: `asks` is called then. */
+const connected = (pane: string, asks: () => unknown) =>
   new Promise<string>((resolve, reject) => {
     const end = (settle: () => void) => {
       stops.forEach((stop) => stop())
       clearTimeout(limit)
       settle()
     }
-    const hasFailed = () => {
-      const asked = useQuestions.getState().questions.some(({ place }) => place === pane)
-      return !asked && ["error", "disconnected"].includes(tabNow(pane)?.status ?? "")
-    }
+    let hasAsked = false
+    const isAsking = () => useQuestions.getState().questions.some(({ place }) => place === pane)
+    const hasFailed = () => !isAsking() && ["error", "disconnected"].includes(tabNow(pane)?.status ?? "")
     const check = () => {
       const tab = tabNow(pane)
       if (!tab) return end(() => reject("The user closed the terminal."))
+      const needsUser = isAsking() || !!useProgress.getState()[tab.sshSessionId ?? ""]?.prompt
+      if (needsUser && !hasAsked) asks()
+      hasAsked ||= needsUser
       if (tab.status === "connected") return end(() => resolve(tab.sshSessionId!))
       const why = tab.metadata.errorMessage ?? "The terminal closed right after it opened."
       if (hasFailed()) setTimeout(() => hasFailed() && end(() => reject(why)), breath)
     }
-    const stops = [useWorkspace.subscribe(check), useQuestions.subscribe(check)]
+    const stops = [useWorkspace, useQuestions, useProgress].map((store) => store.subscribe(check))
     const limit = setTimeout(
       () => end(() => reject("The user did not sign in to the server in time.")),
       patience,
@@ -93,11 +96,12 @@ function sweep(state: SessionState) {
 /** Opens a terminal for an agent, in an ordinary tab. The tab is closed again if the agent can't use it. */
 async function openTerminal(request: WindowRequest) {
   await find(request)
-  const { hostId, agentName } = request
+  const { hostId, agentName, requestId } = request
   const id = await openBehind(hostId)
   let stopNaming = connectsFor(id, { agentName })
   try {
-    const session = connected(id)
+    // The user may not see the tab, and not even this window.
+    const session = connected(id, () => call("agents.ask_to_sign_in", { requestId, tabId: id }))
     connect(id)
     const sessionId = await session
     unseen.add(id)

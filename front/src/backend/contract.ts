@@ -5,6 +5,8 @@ export interface Commands {
   accounts_record(args: { userId: string; authUrl: string; serverMode: ServerMode; selfHostedUrl?: string | null; profile: AccountProfileInput }): null
   /** Deletes an account or a vault from this computer, unless it's open or was used last. */
   accounts_remove(args: { userId: string }): null
+  /** Must be called when an agent's terminal needs the user to sign in. */
+  "agents.ask_to_sign_in"(args: { requestId: string; tabId: string }): null
   /** Returns which older entries are missing, if there are any. */
   "agents.removed_activity"(): RemovedActivity | null
   /** Returns the hosts that weren't confirmed before. */
@@ -568,6 +570,10 @@ export interface Events {
   "agents://open-terminal": TerminalRequest
   /** Asks how to sign in to a host. The response `{}` means with the host's own settings. */
   "agents://prepare-host": WindowRequest
+  /** The user must sign in to a terminal before an agent can use it. */
+  "agents://sign-in-requested": SignIn
+  /** The agent no longer waits for that. */
+  "agents://sign-in-resolved": SignedIn
   "deep-link://new-url": string[]
   "drag-end": DragEnd
   "drag-ghost-enter": GhostEnter
@@ -2782,6 +2788,11 @@ export interface SftpSessionState {
 
 export type ShellRequest = "terminal" | "shell"
 
+export interface SignIn {
+  id: string
+  tabId: string
+}
+
 export type SignInMethod = "email" | "google" | "github" | "sso"
 
 export interface SignOwnChainRevokeInput {
@@ -2815,6 +2826,10 @@ export interface SignedEntryState {
   payloadNonce: string
   payloadAad: string
   signature: string
+}
+
+export interface SignedIn {
+  id: string
 }
 
 /** The public keys that an account publishes. `data` is JSON text: pass it on unchanged, or the signature

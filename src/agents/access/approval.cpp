@@ -58,4 +58,10 @@ ApprovalPrompt prompt_of(const Approval& approval) {
           fmt::format("It wants to {} on {}. Open vostel to allow or deny it.", wish(approval.kind), server)};
 }
 
+ApprovalPrompt prompt_to_sign_in(const std::string& agent_name, const std::string& host_name) {
+  return {notice_name(agent_name, "An AI agent") + " needs you to sign in",
+          fmt::format("It wants to open a terminal on {}. Open vostel to sign in or cancel it.",
+                      notice_name(host_name, "a server"))};
+}
+
 }  // namespace vostel::agents

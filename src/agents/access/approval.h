@@ -47,5 +47,7 @@ struct ApprovalPrompt {
   std::string title, body;
 };
 ApprovalPrompt prompt_of(const Approval& approval);
+/// The same for a terminal that the user must sign in to.
+ApprovalPrompt prompt_to_sign_in(const std::string& agent_name, const std::string& host_name);
 
 }  // namespace vostel::agents

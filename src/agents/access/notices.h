@@ -8,17 +8,18 @@
 namespace vostel::agents {
 
 /// Notifies a user who isn't looking at vostel that an agent waits for them. The notification is removed when
-/// its request ends. Belongs to the account.
+/// its request ends: one for approval, or for a terminal that the user must sign in to. Belongs to the
+/// account.
 class ApprovalNotices {
  public:
   ApprovalNotices(account::Scope& scope, desk::Desk& desk, std::shared_ptr<platform::Notifications> desktop)
       : scope_(scope), desk_(desk), desktop_(std::move(desktop)) {}
 
-  void announce(const Approval& approval);
-  void settled(const std::string& approval_id);
+  void announce(const std::string& request_id, ApprovalPrompt prompt);
+  void settled(const std::string& request_id);
 
  private:
-  Task<> show(std::string approval_id, ApprovalPrompt prompt);
+  Task<> show(std::string request_id, ApprovalPrompt prompt);
 
   account::Scope& scope_;
   desk::Desk& desk_;

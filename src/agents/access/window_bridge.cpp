@@ -1,12 +1,13 @@
 #include "agents/access/window_bridge.h"
 
-#include "base/random.h"
 #include "rt/race.h"
 
 namespace vostel::agents {
 
 struct WindowBridge::Question {
-  explicit Question(const rt::Executor& executor) : answered(executor) {}
+  Question(const rt::Executor& executor, WindowRequest request)
+      : request(std::move(request)), answered(executor) {}
+  WindowRequest request;
   std::optional<Result<json::value>> answer;
   rt::Signal answered;
 
@@ -15,17 +16,20 @@ struct WindowBridge::Question {
   }
 };
 
-Task<Result<json::value>> WindowBridge::ask_for_value(std::function<void(std::string id)> send,
+Task<Result<json::value>> WindowBridge::ask_for_value(WindowRequest request, std::function<void()> send,
                                                       std::chrono::milliseconds limit) {
-  auto id = new_id();
-  auto open = std::make_shared<Question>(executor_);
+  auto id = request.requestId;
+  auto open = std::make_shared<Question>(executor_, std::move(request));
   struct Waiting {
-    std::map<std::string, std::shared_ptr<Question>>& all;
+    WindowBridge& bridge;
     std::string id;
-    ~Waiting() { all.erase(id); }
-  } waiting{open_, id};
+    ~Waiting() {
+      bridge.open_.erase(id);
+      if (bridge.ended_) bridge.ended_(id);
+    }
+  } waiting{*this, id};
   open_.emplace(id, open);
-  send(id);
+  send();
   if (!co_await rt::within(limit, Question::wait(open)))
     co_return fail("vostel's window did not answer in time.");
   co_return std::move(*open->answer);
@@ -37,6 +41,11 @@ bool WindowBridge::answer(const std::string& request_id, Result<json::value> ans
   question.mapped()->answer = std::move(answer);
   question.mapped()->answered.notify_all();
   return true;
+}
+
+const WindowRequest* WindowBridge::find(const std::string& request_id) const {
+  auto question = open_.find(request_id);
+  return question == open_.end() ? nullptr : &question->second->request;
 }
 
 void WindowBridge::withdraw_all() {

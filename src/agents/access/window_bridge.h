@@ -4,6 +4,7 @@
 #include <memory>
 
 #include "agents/rules/records.h"
+#include "base/random.h"
 #include "bridge/events.h"
 #include "rt/signal.h"
 
@@ -21,19 +22,17 @@ BOOST_DESCRIBE_STRUCT(WindowRequest, (), (hostId, agentName, levels, requestId))
 /// host. Used on the back end's thread.
 class WindowBridge {
  public:
-  WindowBridge(const rt::Executor& back_end, const bridge::Events& events)
-      : executor_(back_end), events_(events) {}
+  /// `ended` is called with the id of each request that is over.
+  WindowBridge(const rt::Executor& back_end, const bridge::Events& events,
+               std::function<void(const std::string& id)> ended = {})
+      : executor_(back_end), events_(events), ended_(std::move(ended)) {}
 
   /// Waits for the response and parses it as an Answer.
   template <class Answer, class Request>
   Task<Result<Answer>> ask(const bridge::EventOf<Request>& event, std::type_identity_t<Request> request,
                            std::chrono::milliseconds limit) {
-    auto value = CO_TRY(co_await ask_for_value(
-        [&](std::string id) {
-          request.requestId = std::move(id);
-          events_.emit(event(), request);
-        },
-        limit));
+    request.requestId = new_id();
+    auto value = CO_TRY(co_await ask_for_value(request, [&] { events_.emit(event(), request); }, limit));
     auto answer = record::from_json<Answer>(value);
     if (!answer) co_return fail("Unexpected answer from vostel: " + answer.error().text);
     co_return std::move(*answer);
@@ -42,16 +41,20 @@ class WindowBridge {
   /// Returns false when no caller is waiting for this response any more.
   bool answer(const std::string& request_id, Result<json::value> answer);
 
+  /// Returns a pending request, or null when it's over. The pointer is valid only until the caller suspends.
+  const WindowRequest* find(const std::string& request_id) const;
+
   /// Ends all pending requests without a response.
   void withdraw_all();
 
  private:
   struct Question;
-  Task<Result<json::value>> ask_for_value(std::function<void(std::string id)> send,
+  Task<Result<json::value>> ask_for_value(WindowRequest request, std::function<void()> send,
                                           std::chrono::milliseconds limit);
 
   rt::Executor executor_;
   const bridge::Events& events_;
+  std::function<void(const std::string& id)> ended_;
   std::map<std::string, std::shared_ptr<Question>> open_;
 };
 
