@@ -18,6 +18,7 @@ using Done = Result<void, PutError>;
 using Filled = Result<crypto::Digest, PutError>;
 
 constexpr size_t largest_piece = 128 * 1024;
+constexpr size_t most_written_back = 5 * 1024 * 1024;
 
 constexpr std::string_view mark = ".vostel-";
 // Unfinished files can be deleted at any time. Complete versions can't: one may be all that is left of a
@@ -185,13 +186,45 @@ Task<> change_permissions(Files& files, const std::string& path, Sink& to, std::
   if (!given) log.warn("[SFTP] write_file: could not change the mode: {}", given.error().reason);
 }
 
+/// Returns a file's content, unless it's too large or can't be read.
+Task<std::optional<Bytes>> read_whole(Files& files, std::string path, std::optional<uint64_t> size) {
+  if (size.value_or(0) > most_written_back) co_return std::nullopt;
+  auto source = co_await files.read(std::move(path), size);
+  Bytes content, piece(largest_piece);
+  while (source && content.size() <= most_written_back) {
+    auto count = co_await (*source)->read(piece);
+    if (!count) break;
+    if (*count == 0) co_return content;
+    append(content, ByteView(piece).first(*count));
+  }
+  co_return std::nullopt;
+}
+
+Task<FileResult<void>> write_back(Files& files, std::string path, ByteView content) {
+  auto sink = CO_TRY(co_await files.overwrite(std::move(path)));
+  while (!content.empty()) {
+    auto piece = content.first(std::min(content.size(), largest_piece));
+    CO_TRY(co_await sink->write(piece));
+    content = content.subspan(piece.size());
+  }
+  CO_TRY(co_await sink->flush());
+  co_return co_await sink->close();
+}
+
 Task<Filled> write_over(Files& files, const NewFile& file, Progress& progress) {
+  auto old = co_await read_whole(files, file.path, file.replaces->size);
   auto source = CO_TRY(at(Step::open, co_await file.content()));
   auto sink = CO_TRY(at(Step::create, co_await files.overwrite(file.path)));
   co_await change_permissions(files, file.path, *sink, file.replaces->permissions);
-  auto content = CO_TRY(co_await pour(file, *source, *sink, progress));
-  CO_TRY(at(Step::close, co_await sink->close()));
-  co_return content;
+  auto done = co_await pour(file, *source, *sink, progress);
+  if (done)
+    if (auto closed = at(Step::close, co_await sink->close()); !closed)
+      done = std::unexpected(std::move(closed.error()));
+  if (done) co_return done;
+  sink.reset();
+  bool answers = done.error().cause.kind != FileFailure::Kind::timed_out;
+  done.error().is_incomplete = !old || !answers || !co_await write_back(files, file.path, *old);
+  co_return done;
 }
 
 Task<Filled> put_directly(Files& files, const NewFile& file, Progress& progress) {
@@ -235,13 +268,17 @@ Task<Filled> put_file(std::shared_ptr<Files> to, NewFile file, std::shared_ptr<P
   progress->may_be_there = true;
   if (!file.replaces) co_return co_await put_directly(*to, file, *progress);
 
-  if (!is_only_beside(done.error())) co_return co_await write_over(*to, file, *progress);
+  if (!is_only_beside(done.error())) {
+    done = co_await write_over(*to, file, *progress);
+    if (!done && done.error().is_incomplete) done.error().cause.reason += ". The file is incomplete";
+    co_return done;
+  }
   if (!co_await secure(*to, file.sibling)) co_return done;
   co_await rt::asio::this_coro::reset_cancellation_state();
   sibling.keep();
   progress->is_half_written = true;
   done = co_await write_over(*to, file, *progress);
-  if (!done && done.error().step != Step::open && done.error().step != Step::create) {
+  if (!done && done.error().is_incomplete) {
     done.error().cause.reason += ". The new version is at " + complete_copy(file.sibling);
     co_return done;
   }

@@ -11,6 +11,7 @@ struct PutError {
   enum class Step { permit, open, read, create, write, flush, check, close, move_aside, place };
   Step step;
   FileFailure cause;
+  bool is_incomplete = false;  ///< the file at the path has only a part of the new content
 };
 
 /// A file to create or to replace at `path`.
@@ -32,8 +33,8 @@ struct NewFile {
 ///
 /// The old file is overwritten in place if it has other names, too (hard links), if the new one can't have
 /// its owner and group, if the folder allows no new files, or if the old file is a mount point. If that
-/// fails, it has only a part of the new content, and the error says where the complete sibling is, if there
-/// is one.
+/// fails, its old content is written back. If that fails, too, or if there are more than 5 MiB, the error
+/// says that the file is incomplete, or where the complete sibling is.
 ///
 /// Never replaces a file that was created at `path` meanwhile. Cancelling removes the sibling, unless the
 /// target is half written; a lost connection may leave it behind. Returns the checksum of the file's new

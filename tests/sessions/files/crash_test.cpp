@@ -6,6 +6,7 @@
 #include <random>
 
 #include "file_test.h"
+#include "sessions/files/text_file.h"
 
 namespace vostel::sessions {
 namespace {
@@ -117,6 +118,29 @@ TEST_F(CrashTest, KeepsTheOldFileWhenTheDiskIsFull) {
         EXPECT_THAT(names_in(folder), ElementsAre("0", "1", "target"));
       }
     }
+}
+
+/// A folder in which the user can only write to the files that are there.
+struct ReadOnlyFolder final : LocalFiles {
+  Task<FileResult<std::unique_ptr<Sink>>> create(std::string, Attributes, std::optional<uint64_t>) override {
+    co_return std::unexpected(FileFailure{FileFailure::Kind::refused, "Permission denied"});
+  }
+};
+
+TEST_F(CrashTest, WritesTheOldContentBackWhenOverwritingInPlaceFails) {
+  for (size_t old_size : {200, 400}) {
+    std::string old(old_size, 'x');
+    write_text(here("settings"), old);
+    limit_files(0, 300);
+    auto saved = with_files(
+        write_text_file(std::make_shared<ReadOnlyFolder>(), here("settings"), std::string(900, 'y')));
+    limit_files(0, RLIM_INFINITY);
+    bool fits = old_size < 300;
+    EXPECT_EQ(saved.error().message, fits
+                                         ? "Failed to write content: File too large"
+                                         : "Failed to write content: File too large. The file is incomplete");
+    EXPECT_EQ(read_text(here("settings")) == old, fits);
+  }
 }
 
 }  // namespace
