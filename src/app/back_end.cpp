@@ -31,6 +31,7 @@
 #include "people/transparency/commands.h"
 #include "people/transparency/key_transparency.h"
 #include "sessions/archives/commands.h"
+#include "sessions/archives/local_archives.h"
 #include "sessions/files/commands.h"
 #include "sessions/files/file_session.h"
 #include "sessions/files/watched_copies.h"
@@ -82,7 +83,8 @@ struct BackEnd::States {
             [this] {
               auto* session = key_manager.session();
               return session && session->unsaved_recovery_key;
-            }),
+            },
+            [this] { return archives.count(); }),
         links(events, surroundings.link_schemes),
         files(surroundings.folders.data, executor),
         service(service_of(surroundings.identifier)),
@@ -149,6 +151,7 @@ struct BackEnd::States {
   workspace::Workspace workspace;
   desk::SpareWindow spare_window;
   workspace::Drags drags;
+  sessions::ArchiveWork archives;
   workspace::Windows windows;
   DeepLinks links;
   settings::StoreFiles files;
@@ -174,10 +177,10 @@ struct BackEnd::States {
 
   void share_with(bridge::Commands& commands) {
     auto share = [&](auto&... each) { (commands.share(each), ...); };
-    share(*surroundings.desk, events, workspace, spare_window, drags, windows, links, files, service, https,
-          keychain, device_keys, cache, key_manager, key_manager.pending_export_keys(), key_transparency,
-          person_check, hid_worker, security_key_prompts, program, run_confirmation, mandatory_gate,
-          log_folders, session_logs);
+    share(*surroundings.desk, events, workspace, spare_window, drags, archives, windows, links, files,
+          service, https, keychain, device_keys, cache, key_manager, key_manager.pending_export_keys(),
+          key_transparency, person_check, hid_worker, security_key_prompts, program, run_confirmation,
+          mandatory_gate, log_folders, session_logs);
     commands.share_current([this] { return key_manager.scope(); });
   }
 };
@@ -244,6 +247,7 @@ BackEnd::~BackEnd() {
 /// Completes what must be done before the program ends.
 Task<> BackEnd::end() {
   ending_.cancel();
+  states_->archives.stop();
   states_->hid_worker.close();
   constexpr auto limit = std::chrono::seconds(2);
   auto deadline = std::chrono::steady_clock::now() + limit;

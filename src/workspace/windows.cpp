@@ -117,6 +117,9 @@ std::vector<std::string> Windows::losses_with(const std::vector<std::string>& ta
   if (program_ends && shows_recovery_key_())
     losses.push_back("The new recovery key will not be shown again.");
   if (auto tunnels = program_ends ? running_tunnels_() : 0) losses.push_back(about_tunnels(tunnels));
+  if (program_ends && running_archives_())
+    losses.push_back(
+        "Files on this computer are still being compressed or extracted. Quitting vostel stops that.");
   if (!busy.empty()) losses.push_back(about_programs(busy));
   if (!copying.empty()) losses.push_back(about_transfers(copying));
   if (!unsaved.empty()) losses.push_back(about_unsaved(unsaved));

@@ -18,14 +18,16 @@ class Windows {
   Windows(
       rt::Executor back_end, desk::Desk& desk, desk::SpareWindow& spare, Workspace& workspace,
       desk::WindowSpec main_window, std::function<size_t()> running_tunnels,
-      std::function<bool()> shows_recovery_key = [] { return false; })
+      std::function<bool()> shows_recovery_key = [] { return false; },
+      std::function<size_t()> running_archives = [] { return 0; })
       : back_end_(std::move(back_end)),
         desk_(desk),
         spare_(spare),
         workspace_(workspace),
         main_window_(std::move(main_window)),
         running_tunnels_(std::move(running_tunnels)),
-        shows_recovery_key_(std::move(shows_recovery_key)) {}
+        shows_recovery_key_(std::move(shows_recovery_key)),
+        running_archives_(std::move(running_archives)) {}
 
   void close_requested(const std::string& label);
   /// Called when a page wants to close its window. Returns false if the user must confirm first; the window
@@ -64,6 +66,7 @@ class Windows {
   desk::WindowSpec main_window_;
   std::function<size_t()> running_tunnels_;
   std::function<bool()> shows_recovery_key_;  ///< a new one that the user hasn't saved yet
+  std::function<size_t()> running_archives_;  ///< that are being created or extracted on this computer
   std::set<std::string> asking_;
   bool main_closed_ = false;
   bool confirmed_ = false;  ///< the user agreed to end the program: don't ask again

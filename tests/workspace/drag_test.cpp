@@ -31,7 +31,7 @@ struct Desktop {
         drags(back_end, desk, events, workspace),
         windows(
             back_end, desk, spare, workspace, {.label = "main"}, [this] { return tunnels; },
-            [this] { return shows_recovery_key; }) {
+            [this] { return shows_recovery_key; }, [this] { return archives; }) {
     auto share = [&](auto&... states) { (commands.share(states), ...); };
     share(events, workspace, spare, drags, windows, static_cast<desk::Desk&>(desk));
     add_commands(commands);
@@ -110,7 +110,7 @@ struct Desktop {
   std::vector<std::string> happened;
   std::map<std::string, std::string> last;  ///< payloads by event
   std::string busy, copying;
-  size_t tunnels = 0;
+  size_t tunnels = 0, archives = 0;
   bool shows_recovery_key = false;
   desk::RecordingDesk desk;
   bridge::Events events;
@@ -422,9 +422,11 @@ TEST(Windows, ConfirmClosingWhenSessionsWouldEnd) {
     (void)on.workspace.change(create_tab, Key(), behind);
     on.news();
     on.tunnels = 2;
+    on.archives = 1;
     on.desk.buttons = {0};
     auto last = co_await close("detached-w");
     EXPECT_THAT(last[0], testing::AllOf(HasSubstr("Quit vostel?: 2 tunnels are running."),
+                                        HasSubstr("still being compressed or extracted."),
                                         HasSubstr("still running in x and behind.")));
     EXPECT_EQ(last.back(), "quit 0");
   });

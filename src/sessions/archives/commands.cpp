@@ -82,15 +82,18 @@ Task<Result<std::vector<ArchiveEntry>>> local_list_archive_contents(PagePath arc
                             rt::use_files([=] { return told(list_archive(archivePath.bytes)); }));
 }
 
-Task<Result<void>> local_extract_archive(PagePath archivePath, PagePath destinationDir) {
-  auto extract = [=] { return told(unpack(archivePath.bytes, destinationDir.bytes)); };
+Task<Result<void>> local_extract_archive(const ArchiveWork& archives, PagePath archivePath,
+                                         PagePath destinationDir) {
+  auto extract = [=, turn = archives.begin()] {
+    return told(unpack(archivePath.bytes, destinationDir.bytes, turn->get_token()));
+  };
   return platform::on_drive(
       archivePath.bytes, DriveUse::changing,
       platform::on_drive(destinationDir.bytes, DriveUse::changing, rt::use_files(std::move(extract))));
 }
 
 Task<SftpResult<void>> create_archive(std::string folder, std::vector<std::string> names, std::string output,
-                                      std::string format_name) {
+                                      std::string format_name, ArchiveWork::Turn turn) {
   CO_TRY(validate_sources(names));
   auto format = CO_TRY(archive_format(format_name));
   auto name = CO_TRY(validate_archive_name(format, output));
@@ -102,7 +105,7 @@ Task<SftpResult<void>> create_archive(std::string folder, std::vector<std::strin
   };
   CO_TRY(co_await exists());
   auto unfinished = random_hex(".vostel-archive-");
-  CO_TRY(pack(folder, names, format, unfinished));
+  CO_TRY(pack(folder, names, format, unfinished, turn->get_token()));
   auto placed = co_await files.rename(child_path(folder, unfinished), path);
   if (placed) co_return SftpResult<void>();
   files.discard(child_path(folder, unfinished));
@@ -110,15 +113,16 @@ Task<SftpResult<void>> create_archive(std::string folder, std::vector<std::strin
   co_return std::unexpected(SftpError(placed.error()));
 }
 
-Task<Result<void>> local_create_archive(PagePath baseDir, std::vector<PagePath> sourceNames,
-                                        PagePath outputName, record::TextOf<ArchiveFormat> format) {
+Task<Result<void>> local_create_archive(const ArchiveWork& archives, PagePath baseDir,
+                                        std::vector<PagePath> sourceNames, PagePath outputName,
+                                        record::TextOf<ArchiveFormat> format) {
   auto create = [](Task<SftpResult<void>> work) -> Task<Result<void>> {
     rt::FileWork watched(co_await rt::asio::this_coro::executor);
     co_return told(co_await rt::on(file_strand(), std::move(work)));
   };
   return platform::on_drive(baseDir.bytes, DriveUse::changing,
                             create(create_archive(baseDir.bytes, bytes_of(std::move(sourceNames)),
-                                                  outputName.bytes, std::move(format))));
+                                                  outputName.bytes, std::move(format), archives.begin())));
 }
 
 }  // namespace

@@ -50,9 +50,11 @@ Done in_folder(const Descriptor& folder, Work work) {
   return done;
 }
 
-SftpResult<void> copy_content(const Handle& from, const Handle& to, std::string_view path) {
+SftpResult<void> copy_content(const Handle& from, const Handle& to, std::string_view path,
+                              const std::stop_token& stop) {
   std::vector<char> piece(piece_size);
   while (true) {
+    if (stop.stop_requested()) return io_error("vostel is quitting");
     la_ssize_t count = archive_read_data(from.get(), piece.data(), piece.size());
     if (count == 0) return {};
     if (count < 0) return error_of(from, path);
@@ -102,7 +104,8 @@ SftpResult<void> check_whole(const Descriptor& folder, archive_entry* entry, con
 }
 
 /// Adds an entry of the working folder, with everything in it.
-SftpResult<void> add_tree(const Handle& writer, const Descriptor& folder, const std::string& name) {
+SftpResult<void> add_tree(const Handle& writer, const Descriptor& folder, const std::string& name,
+                          const std::stop_token& stop) {
   struct stat found;
   if (lstat(name.c_str(), &found)) return system_error(name);
   Handle disk(archive_read_disk_new(), archive_read_free);
@@ -123,7 +126,7 @@ SftpResult<void> add_tree(const Handle& writer, const Descriptor& folder, const 
       archive_entry_set_pathname(entry.get(), zip_name(path).c_str());
     if (!worked(archive_write_header(writer.get(), entry.get()))) return error_of(writer, path);
     if (archive_entry_filetype(entry.get()) == AE_IFREG && archive_entry_size(entry.get()) > 0) {
-      TRY(copy_content(disk, writer, path));
+      TRY(copy_content(disk, writer, path, stop));
       TRY(check_whole(folder, entry.get(), path));
     }
   }
@@ -175,7 +178,7 @@ SftpResult<void> check_member(archive_entry* entry) {
 }
 
 /// Extracts into the working folder, which is new.
-SftpResult<void> unpack_here(const Reader& reader) {
+SftpResult<void> unpack_here(const Reader& reader, const std::stop_token& stop) {
   Handle disk(archive_write_disk_new(), archive_write_free);
   archive_write_disk_set_options(disk.get(), ARCHIVE_EXTRACT_TIME | ARCHIVE_EXTRACT_SECURE_SYMLINKS |
                                                  ARCHIVE_EXTRACT_SECURE_NODOTDOT |
@@ -184,7 +187,7 @@ SftpResult<void> unpack_here(const Reader& reader) {
     TRY(check_member(entry));
     std::string path = archive_entry_pathname(entry);
     if (!worked(archive_write_header(disk.get(), entry))) return error_of(disk, path);
-    TRY(copy_content(reader.archive, disk, path));
+    TRY(copy_content(reader.archive, disk, path, stop));
     if (!worked(archive_write_finish_entry(disk.get()))) return error_of(disk, path);
     return {};
   };
@@ -201,14 +204,14 @@ SftpResult<void> unpack_here(const Reader& reader) {
 }  // namespace
 
 SftpResult<void> pack(const std::string& folder, const std::vector<std::string>& names, ArchiveFormat format,
-                      const std::string& new_file) {
+                      const std::string& new_file, const std::stop_token& stop) {
   auto base = TRY(open_folder(folder));
   Descriptor file(openat(base, new_file.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0666));
   if (file < 0) return system_error(new_file);
   auto done = in_folder(base, [&]() -> SftpResult<void> {
     auto writer = new_writer(format);
     if (!worked(archive_write_open_fd(writer.get(), file))) return error_of(writer);
-    for (auto& name : names) TRY(add_tree(writer, base, name));
+    for (auto& name : names) TRY(add_tree(writer, base, name, stop));
     if (!worked(archive_write_close(writer.get()))) return error_of(writer);
     return {};
   });
@@ -234,7 +237,8 @@ SftpResult<std::vector<ArchiveEntry>> list_archive(const std::string& path) {
   return entries;
 }
 
-SftpResult<void> unpack(const std::string& path, const std::string& destination) {
+SftpResult<void> unpack(const std::string& path, const std::string& destination,
+                        const std::stop_token& stop) {
   auto reader = TRY(open_archive(path));
   std::string target(without_slashes(destination));
   std::error_code error;
@@ -244,7 +248,7 @@ SftpResult<void> unpack(const std::string& path, const std::string& destination)
     return system_error(target);
   }
   auto folder = TRY(open_folder(target, O_NOFOLLOW));
-  auto done = in_folder(folder, [&] { return unpack_here(reader); });
+  auto done = in_folder(folder, [&] { return unpack_here(reader, stop); });
   if (!done) rmdir(target.c_str());
   return done;
 }

@@ -52,6 +52,20 @@ TEST_F(LocalArchives, ReportADriveThatDoesNotRespond) {
   for (auto& call : calls) EXPECT_THAT(backend.wait(call).error().text, HasSubstr("does not respond"));
 }
 
+TEST_F(LocalArchives, StopAndLeaveNothingWhenTheProgramEnds) {
+  std::ofstream(folder / "large").close();
+  fs::resize_file(folder / "large", 1ull << 40);
+  auto creating = backend.begin("local_create_archive", {{"baseDir", folder.path().string()},
+                                                         {"sourceNames", {"large"}},
+                                                         {"outputName", "a"},
+                                                         {"format", "zip"}});
+  while (paths_in(folder.path()).size() < 2) std::this_thread::sleep_for(std::chrono::milliseconds(5));
+  auto begin = std::chrono::steady_clock::now();
+  backend.restart();
+  EXPECT_LT(std::chrono::steady_clock::now() - begin, std::chrono::seconds(8));
+  EXPECT_THAT(paths_in(folder.path()), testing::ElementsAre(folder / "large"));
+}
+
 TEST_F(LocalArchives, EscapeNamesInZipFilesThatArentText) {
   fs::create_directory(folder / "tree");
   std::ofstream(folder / "tree/caf\xc3\xa9 \xff\xc3(") << "x";
