@@ -47,6 +47,11 @@ workspace::Sessions shown_sessions(account::KeyManagerState& keys) {
             return found && found->history().modes().program_runs();
           },
       .copies_files = [&keys](auto& id) { return keys.scope()->get<sessions::TransferQueue>().is_busy(id); },
+      .deletes_files =
+          [=](auto& id) {
+            auto found = files(id);
+            return found && found->is_deleting();
+          },
       .close =
           [=, &keys](auto& id) {
             auto scope = keys.scope();

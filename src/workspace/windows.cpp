@@ -36,6 +36,10 @@ std::string about_transfers(const std::vector<std::string>& tabs) {
   return "Files are still being copied in " + enumerate(tabs) + ". Closing stops the transfer.";
 }
 
+std::string about_deletions(const std::vector<std::string>& tabs) {
+  return "Files are still being deleted in " + enumerate(tabs) + ". Closing stops that.";
+}
+
 std::string about_unsaved(const std::vector<std::string>& tabs) {
   return "You have unsaved changes in " + enumerate(tabs) + ". Closing discards them.";
 }
@@ -112,6 +116,9 @@ std::vector<std::string> Windows::losses_with(const std::vector<std::string>& ta
   auto copying = titles_where(workspace_, tabs, [this](auto& tab) {
     return tab.sftpSessionId && workspace_.sessions().copies_files(*tab.sftpSessionId);
   });
+  auto deleting = titles_where(workspace_, tabs, [this](auto& tab) {
+    return tab.sftpSessionId && workspace_.sessions().deletes_files(*tab.sftpSessionId);
+  });
   auto unsaved = titles_where(workspace_, tabs, &SessionTab::unsaved);
   std::vector<std::string> losses;
   if (program_ends && shows_recovery_key_())
@@ -122,6 +129,7 @@ std::vector<std::string> Windows::losses_with(const std::vector<std::string>& ta
         "Files on this computer are still being compressed or extracted. Quitting vostel stops that.");
   if (!busy.empty()) losses.push_back(about_programs(busy));
   if (!copying.empty()) losses.push_back(about_transfers(copying));
+  if (!deleting.empty()) losses.push_back(about_deletions(deleting));
   if (!unsaved.empty()) losses.push_back(about_unsaved(unsaved));
   return losses;
 }

@@ -13,6 +13,8 @@ struct Sessions {
   std::function<bool(const std::string& id)> runs_program = [](auto&) { return false; };
   /// Whether the session is transferring files, or has queued ones.
   std::function<bool(const std::string& id)> copies_files = [](auto&) { return false; };
+  /// Whether the session is deleting files, which would stop with it.
+  std::function<bool(const std::string& id)> deletes_files = [](auto&) { return false; };
   std::function<void(const std::string& id)> close = [](auto&) {};
 };
 

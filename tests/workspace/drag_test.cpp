@@ -22,6 +22,7 @@ struct Desktop {
       : events([this](bridge::Event event) { hear(event); }),
         workspace(events, {.runs_program = [this](auto& id) { return id == busy; },
                            .copies_files = [this](auto& id) { return id == copying; },
+                           .deletes_files = [this](auto& id) { return id == deleting; },
                            .close =
                                [this](auto& id) {
                                  note_requests();
@@ -109,7 +110,7 @@ struct Desktop {
 
   std::vector<std::string> happened;
   std::map<std::string, std::string> last;  ///< payloads by event
-  std::string busy, copying;
+  std::string busy, copying, deleting;
   size_t tunnels = 0, archives = 0;
   bool shows_recovery_key = false;
   desk::RecordingDesk desk;
@@ -390,14 +391,16 @@ TEST(Windows, ConfirmClosingWhenSessionsWouldEnd) {
       co_return on.news();
     };
     auto files = terminal("files");
-    files.sftpSessionId = on.copying = "session-files";
+    files.sftpSessionId = on.copying = on.deleting = "session-files";
     (void)on.workspace.change(create_tab, "w", files);
     on.news();
     on.desk.buttons = {1};  // "Cancel"
     EXPECT_THAT(co_await close("detached-w"),
                 ElementsAre("ask Close this window?: Files are still being copied in files. Closing stops "
-                            "the transfer. [Close, Cancel]"));
+                            "the transfer.\n\nFiles are still being deleted in files. Closing stops that. "
+                            "[Close, Cancel]"));
     on.copying.clear();
+    on.deleting.clear();
 
     on.busy = "session-x";
     on.desk.buttons = {1};  // "Cancel"

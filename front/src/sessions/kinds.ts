@@ -7,6 +7,7 @@ import { Welcome } from "./Welcome"
 import { EditorPane } from "./editor/EditorPane"
 import { endEditor, saveChanges, unsavedChanges } from "./editor/editors"
 import { FilesPane } from "./files/FilesPane"
+import { deletionOf } from "./files/lists"
 import { endFiles } from "./files/sessions"
 import { transfersOf } from "./files/transfers"
 import { TerminalPane } from "./terminal/TerminalPane"
@@ -37,10 +38,13 @@ interface Kind {
 const runningProgram = (tab: SessionTab) =>
   runs(tab) ? `The program running on ${plain(tab.title)} will be stopped.` : undefined
 
+const workOnFiles = (tab: SessionTab) =>
+  [transfersOf(tab), deletionOf(tab)].filter(Boolean).join(" ") || undefined
+
 /** The types of tabs and panes, with what each one shows. */
 export const kinds: Partial<Record<TabType, Kind>> = {
   ssh: { Pane: TerminalPane, loss: runningProgram, end: endSession },
-  sftp: { Pane: FilesPane, word: "files", loss: transfersOf, end: endFiles },
+  sftp: { Pane: FilesPane, word: "files", loss: workOnFiles, end: endFiles },
   "file-editor": { Pane: EditorPane, loss: unsavedChanges, save: saveChanges, end: endEditor },
   welcome: { Pane: Welcome },
 }

@@ -120,7 +120,9 @@ FileSession::FileSession(const rt::Executor& back_end, connect::Connector& conne
                          const ForRoot& for_root)
     : parts_(std::move(parts)),
       programs_(back_end, connector, parts_.connection, connect::Purpose::sftp),
-      view_mutex_(back_end) {
+      view_mutex_(back_end),
+      back_end_(back_end),
+      deletions_(std::make_shared<rt::Cancel>(back_end)) {
   struct Use {
     std::shared_ptr<connect::Connection> connection;
     std::shared_ptr<const void> stay;
@@ -154,8 +156,21 @@ void FileSession::show_as_user() {
   root_.reset();
 }
 
+Task<SftpResult<void>> FileSession::run_deletion(Task<SftpResult<void>> deletion) {
+  auto running = deletions_;
+  auto done = co_await running->run(std::move(deletion));
+  if (done) co_return std::move(*done);
+  co_return invalid_input("Deletion stopped", ErrorKind::cancelled);
+}
+
+void FileSession::stop_deleting() {
+  deletions_->cancel();
+  deletions_ = std::make_shared<rt::Cancel>(back_end_);
+}
+
 void FileSession::close() {
   Session::close();
+  stop_deleting();
   // Transfers that are being cancelled still remove their temporary files on the host. They share the
   // channel, which closes with the last of them.
   root_.reset();
@@ -306,6 +321,7 @@ void FileSessions::close() {
 
 Task<SftpResult<void>> FileSessions::end(std::string id, WatchedCopies& copies) {
   log.info("[SFTP] close_session: Closing SFTP session {}", id);
+  if (auto session = find(id)) (*session)->stop_deleting();
   co_await copies.end_session(id, files_of(sessions_)(id));
   auto session = find(id);
   if (!session) {

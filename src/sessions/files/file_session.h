@@ -70,6 +70,11 @@ class FileSession final : public Session {
   /// Lock this before changing the view.
   rt::Mutex& view_mutex() { return view_mutex_; }
 
+  /// Runs a deletion until it has ended or stop_deleting() is called.
+  Task<SftpResult<void>> run_deletion(Task<SftpResult<void>> deletion);
+  bool is_deleting() const { return deletions_.use_count() > 1; }
+  void stop_deleting();
+
   /// The folder that the page shows. Only the page uses it.
   std::string& current_directory() { return parts_.folder; }
 
@@ -88,6 +93,8 @@ class FileSession final : public Session {
   std::shared_ptr<Files> files_;
   std::optional<Root> root_;
   rt::Mutex view_mutex_;
+  rt::Executor back_end_;
+  std::shared_ptr<rt::Cancel> deletions_;  ///< shared by those that are running
 };
 
 /// Returns a function that finds a session's files in their current view, or null if there is no such

@@ -39,14 +39,13 @@ Task<Result<SftpSessionState>> sftp_disable_elevation(const FileSessions& sessio
   co_return co_await disable_elevation(std::move(*session));
 }
 
-/// Makes a change over SFTP with `as_user(files)`, or, while the session shows root's view, with the script
+/// Makes a change over SFTP with `as_user(session)`, or, while the session shows root's view, with the script
 /// that `as_root(signed_in_as_root)` returns. `done` is the log line for root's change.
 template <class AsUser, class AsRoot>
 Task<SftpResult<void>> change(const FileSessions& sessions, std::string session_id, std::string label,
                               AsUser as_user, AsRoot as_root, std::string done) {
   auto session = CO_TRY(sessions.find(session_id));
-  if (session->state().privilegeMode == PrivilegeMode::standard)
-    co_return co_await rt::on(file_strand(), as_user(session->files()));
+  if (session->state().privilegeMode == PrivilegeMode::standard) co_return co_await as_user(*session);
   auto script = CO_TRY(as_root(!session->root_access()));
   CO_TRY(co_await run_checked_on_host(session, std::move(script), std::move(label)));
   manager_log.debug("{}", done);
@@ -57,10 +56,19 @@ Task<Result<void>> sftp_delete(const FileSessions& sessions, std::string session
   SftpResult<void> done = check_deletable(path.bytes);
   if (done)
     done = co_await change(
-        sessions, sessionId, "delete", [&](auto files) { return delete_entry(files, path.bytes); },
+        sessions, sessionId, "delete",
+        [&](FileSession& session) {
+          return session.run_deletion(rt::on(file_strand(), delete_entry(session.files(), path.bytes)));
+        },
         [&](bool signed_in_as_root) { return delete_as_root(path.bytes, signed_in_as_root); },
         "[SFTP] delete: Removed " + path.bytes + " as root");
   co_return answer("Failed to delete: ", std::move(done));
+}
+
+/// Stops the session's deletions, except those of root, which are scripts on the host. They fail as
+/// cancelled.
+void sftp_stop_deleting(const FileSessions& sessions, std::string sessionId) {
+  if (auto session = sessions.find(sessionId)) (*session)->stop_deleting();
 }
 
 /// `listedUid` is the entry's `uid`. As root, fails if the file has had another owner since it was listed.
@@ -70,7 +78,10 @@ Task<Result<void>> sftp_chmod(const FileSessions& sessions, std::string sessionI
   manager_log.debug("[SFTP] chmod: Setting permissions {:o} on {} for session {}", mode, path.bytes,
                     sessionId);
   auto done = co_await change(
-      sessions, sessionId, "chmod", [&](auto files) { return change_permissions(files, path.bytes, mode); },
+      sessions, sessionId, "chmod",
+      [&](FileSession& session) {
+        return rt::on(file_strand(), change_permissions(session.files(), path.bytes, mode));
+      },
       [&](bool signed_in_as_root) { return chmod_as_root(path.bytes, mode, listedUid, signed_in_as_root); },
       "[SFTP] chmod: Set permissions on " + path.bytes + " as root");
   co_return answer("Failed to change permissions: ", std::move(done));
@@ -86,6 +97,7 @@ void add_root_commands(bridge::Commands& commands) {
   add("sftp.confirm_host_key", sftp_confirm_host_key, {"sessionId", "fingerprint"});
   add("sftp_disable_elevation", sftp_disable_elevation, {"sessionId"});
   add("sftp_delete", sftp_delete, {"sessionId", "path"});
+  add("sftp.stop_deleting", sftp_stop_deleting, {"sessionId"});
   add("sftp_chmod", sftp_chmod, {"sessionId", "path", "mode", "listedUid"});
 
   using enum bridge::LogLine::When;

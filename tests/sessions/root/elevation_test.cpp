@@ -116,6 +116,32 @@ TEST_F(RootView, LeavesNoCopyOfAnUploadedFileWhenTheVaultIsLocked) {
   EXPECT_FALSE(fs::exists(copy.parent_path()));
 }
 
+/// Not one of root: that is a script on the host.
+TEST_F(RootView, StopsADeletionOfTheUser) {
+  std::string folder = home + "/many";
+  auto fill = [&] {
+    fs::create_directory(folder);
+    fs::permissions(folder, fs::perms::all);
+    for (int i = 0; i < 20'000; ++i) std::ofstream(folder + "/" + std::to_string(i)).close();
+  };
+  auto count = [&] { return std::distance(fs::directory_iterator(folder), {}); };
+  for (std::string command : {"sftp.stop_deleting", "sftp_close_session"}) {
+    fill();
+    auto deletion = page->backend.begin("sftp_delete", with({{"path", folder}}));
+    while (count() == 20'000) std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    call(command);
+    auto done = page->backend.wait(deletion);
+    ASSERT_FALSE(done);
+    EXPECT_EQ(done.error().kind, ErrorKind::cancelled);
+    std::this_thread::sleep_for(std::chrono::milliseconds(100));  // requests that were under way
+    auto left = count();
+    EXPECT_GT(left, 0);
+    std::this_thread::sleep_for(std::chrono::milliseconds(100));
+    EXPECT_EQ(count(), left);
+    fs::remove_all(folder);
+  }
+}
+
 TEST_F(RootView, KeepsAttributesAndHardLinksOfRootsFiles) {
   allow_without_password();
   ASSERT_EQ(elevate(), "elevated by sudo");

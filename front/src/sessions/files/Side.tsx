@@ -86,6 +86,7 @@ export function Side({
         .focus()
     } else if (key === "Escape" && (problem || doing)) {
       folder.stay()
+      folder.stop()
       folder.use.setState({ problem: null })
     } else if (key === "Escape") {
       if (!takeCutBack()) return
@@ -136,7 +137,9 @@ export function Side({
       )}
       {(problem || doing) && (
         <p className={problem ? "said" : "said doing"} role={problem ? "alert" : "status"}>
-          {problem ? plainName(problem, 1000) : `${plainName(doing!)}…`}
+          {problem
+            ? plainName(problem, 1000)
+            : `${plainName(doing!)}…${folder.canStop ? " Escape stops it." : ""}`}
           {problem && help}
         </p>
       )}

@@ -29,6 +29,8 @@ export interface FileSystem {
   makeFile: (path: string) => Promise<unknown>
   rename: (from: string, to: string) => Promise<unknown>
   remove: (path: string) => Promise<unknown>
+  /** Makes all that remove() is deleting fail as cancelled. */
+  stopRemoving?: () => Promise<unknown>
   readText: (path: string) => Promise<string>
   archives: () => Promise<ArchiveAbilities>
   /** Lists the contents of an archive. */
@@ -73,6 +75,7 @@ export function remoteFiles(session: () => string): FileSystem {
     makeFile: (path) => call("sftp_create_file", inSession({ path })),
     rename: (from, to) => call("sftp_rename", inSession({ from, to })),
     remove: (path) => call("sftp_delete", inSession({ path })),
+    stopRemoving: () => call("sftp.stop_deleting", inSession({})),
     readText: (path) => call("sftp_read_file", inSession({ path })),
     archives: () => call("sftp_archive_probe_capabilities", inSession({})),
     contents: (archivePath) => call("sftp_list_archive_contents", inSession({ archivePath })),

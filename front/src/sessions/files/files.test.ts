@@ -147,3 +147,21 @@ test("a folder that can't be read changes nothing, and a slow answer comes too l
   await Promise.all([slow, etc])
   expect(folder.now).toMatchObject({ path: "/etc", problem: null })
 })
+
+test("an action that the user stops leaves no message", async () => {
+  const list = (path: string) => Promise.resolve({ path, entries: rows })
+  const folder = new Folder({ list } as Partial<FileSystem> as FileSystem, () => {})
+  await folder.go("/srv")
+  let stop = () => {}
+  const deletion = new Promise((_, fail) => (stop = () => fail(refusal("cancelled", "Deletion stopped"))))
+  const done = folder.act(
+    "Deleting",
+    () => deletion,
+    undefined,
+    () => stop(),
+  )
+  expect([folder.now.doing, folder.canStop]).toEqual(["Deleting", true])
+  folder.stop()
+  await done
+  expect([folder.now.doing, folder.now.problem, folder.canStop]).toEqual([null, null, false])
+})

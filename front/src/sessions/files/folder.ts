@@ -64,7 +64,7 @@ export class Folder {
   /** The folder that is being opened. */
   private goal: string | null = null
   /** The actions in progress. */
-  private readonly works: string[] = []
+  private readonly works: { doing: string; stop: (() => unknown) | undefined }[] = []
   private isStale = false
   private catchingUp = false
   private arrangement: { of: unknown[]; rows: readonly FileEntry[] } = { of: [], rows: [] }
@@ -177,17 +177,27 @@ export class Folder {
     this.catchingUp = false
   }
 
-  /** Runs an action that may take a while or fail. Reloads the folder afterwards in either case. */
-  async act(doing: string, work: () => Promise<unknown>, chosen?: string) {
-    this.works.push(doing)
+  /** Runs an action that may take a while or fail. Reloads the folder afterwards in either case. `stop` makes the action
+   *  reject as cancelled. */
+  async act(doing: string, work: () => Promise<unknown>, chosen?: string, stop?: () => unknown) {
+    const entry = { doing, stop }
+    this.works.push(entry)
     this.use.setState({ doing, problem: null })
     const problem = await work().then(
       () => null,
-      (reason) => String(reason),
+      (reason) => (kindOf(reason) === "cancelled" ? null : String(reason)),
     )
     await this.refresh(problem === null ? chosen : undefined)
-    this.works.splice(this.works.indexOf(doing), 1)
-    this.use.setState({ doing: this.works.at(-1) ?? null, ...(problem !== null && { problem }) })
+    this.works.splice(this.works.indexOf(entry), 1)
+    this.use.setState({ doing: this.works.at(-1)?.doing ?? null, ...(problem !== null && { problem }) })
+  }
+
+  /** Whether an action is in progress that can be stopped. */
+  get canStop() {
+    return this.works.some(({ stop }) => stop)
+  }
+  stop() {
+    for (const { stop } of this.works) stop?.()
   }
 
   choose(choice: Choice) {

@@ -35,10 +35,13 @@ function askToRemove(tab: SessionTab, side: SideName) {
   askBelow(tab.id, side, (close) => {
     const remove = async () => {
       close()
-      await folder.act("Deleting", async () => {
+      const work = async () => {
         for (let first = 0; first < entries.length; first += atOnce)
           await Promise.all(entries.slice(first, first + atOnce).map(({ path }) => folder.files.remove(path)))
-      })
+      }
+      const { stopRemoving } = folder.files
+      // Root's deletions are scripts on the host, which go on.
+      await folder.act("Deleting", work, undefined, ownerOf(tab, side).isRoot ? undefined : stopRemoving)
     }
     return (
       <Question

@@ -1,5 +1,6 @@
 import { type SessionTab, call } from "../../backend"
 import { shared } from "../../ui/shared"
+import { plain } from "../../ui/text"
 import { changeTab, storeByPane, tabNow } from "../../workspace/workspace"
 import { Folder } from "./folder"
 import { resolvePath } from "./typedPath"
@@ -36,6 +37,10 @@ export function listsOf(pane: string): Lists {
   beginLocal(made.local, tabNow(pane)?.metadata.localCurrentDirectory)
   return made
 }
+
+/** Returns a sentence on the deletion that closing a tab would stop. */
+export const deletionOf = ({ id, title }: SessionTab) =>
+  lists.get(id)?.remote.canStop ? `Deleting files on ${plain(title)} will be stopped.` : undefined
 
 /** Opens the first folder that can be read. */
 async function goToFirst(folder: Folder, paths: (string | null | undefined)[]) {
