@@ -54,6 +54,10 @@ Task<Result<void>> Connection::disconnect(std::string text, std::string language
   co_return Result<void>();
 }
 
+std::string account_on(const vault::SshHost& host, std::string_view username) {
+  return fmt::format("{}@{}", username, vault::host_port_key(host.host, host.port));
+}
+
 Task<Result<void>> leave(std::shared_ptr<Connection> connection) {
   if (connection.use_count() > 1) co_return Result<void>();
   co_return co_await connection->disconnect();

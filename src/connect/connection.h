@@ -4,6 +4,7 @@
 
 #include "connect/inputs.h"
 #include "connect/known_hosts.h"
+#include "vault/host.h"
 #include "wire/ssh/connection.h"
 
 namespace vostel::connect {
@@ -24,6 +25,9 @@ class Connection {
 
   /// The user name on the host.
   const std::string& username() const { return username_; }
+
+  /// The account on each server, the host's last; see account_on().
+  const std::vector<std::string>& accounts() const { return accounts_; }
 
   /// Whether the user has confirmed the host's key on this device. A key that was trusted silently when
   /// connecting isn't enough for sending a password.
@@ -49,10 +53,14 @@ class Connection {
   std::string context_;
   ConnectInput input_;
   std::string username_;
+  std::vector<std::string> accounts_;
   Place place_{"", 0};
   bool key_is_confirmed_ = false;  ///< also if this device can't save known hosts
   std::shared_ptr<const void> stay_ = std::make_shared<char>();
 };
+
+/// Names a user on a server by where that is reached: "alice@box-7:22".
+std::string account_on(const vault::SshHost& host, std::string_view username);
 
 /// Releases a shared connection. The last user disconnects from the host.
 Task<Result<void>> leave(std::shared_ptr<Connection> connection);

@@ -162,6 +162,22 @@ Task<Result<RouteServer, ConnectError>> Connector::prepare(const ConnectInput& i
       std::move(*credential)};
 }
 
+bool Connector::is_current(const Connection& connection) const {
+  auto& input = connection.input();
+  auto host = states_.hosts.find(input.hostEntryId);
+  auto way = resolve_jump_chain(states_.hosts.all(), input.hostEntryId);
+  if (!host || !way) return true;  // nothing else can be reached
+  std::vector<std::string> accounts;
+  auto add = [&](const vault::SshHost& server, std::optional<std::string> identity) {
+    auto username = username_on(states_.vault, server, identity);
+    if (username) accounts.push_back(account_on(server, *username));
+    return username.has_value();
+  };
+  for (auto& hop : *way)
+    if (!add(*hop.host, input.identity_for(hop.host_id, true))) return true;
+  return !add(*host, input.overrideIdentityId) || accounts == connection.accounts();
+}
+
 void Connector::close() {
   for (auto& open : std::exchange(open_, {})) {
     auto connection = open.lock();

@@ -56,6 +56,10 @@ class Connector {
   Task<Result<std::shared_ptr<Connection>, ConnectError>> open_another(const Connection& like,
                                                                        Purpose purpose);
 
+  /// Whether a connection still leads where a new one with its input would: to the same accounts on the same
+  /// servers. Their addresses or user names may have been changed in the vault since.
+  bool is_current(const Connection& connection) const;
+
   /// Disconnects from all hosts in the background, in parallel, and for at most five seconds.
   void close();
 

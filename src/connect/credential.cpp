@@ -211,16 +211,23 @@ struct Search {
   }
 };
 
+/// The identity that signs in to a host, if any.
+std::optional<std::string> identity_on(const vault::SshHost& host,
+                                       const std::optional<std::string>& override_identity) {
+  if (override_identity) return override_identity;
+  return host.authType == AuthType::identity ? host.identityId : std::nullopt;
+}
+
 /// The password of an identity that is for this host alone: the one that the user has typed, or that is saved
 /// with the host. An identity that was only chosen for this connection may be another account than the host's
 /// own.
 std::shared_ptr<const SecureString> password_as(const vault::HostManagerState& hosts,
                                                 const std::string& host_id, const vault::SshHost& host,
                                                 const std::optional<std::string>& override_identity) {
-  auto own = host.authType == AuthType::identity ? host.identityId : std::nullopt;
-  auto identity = override_identity ? override_identity : own;
+  auto identity = identity_on(host, override_identity);
   if (auto typed = hosts.typed_password(host_id, *identity)) return typed;
-  return identity == own && host.password && !host.password->empty() ? host.password : nullptr;
+  bool is_own = identity == identity_on(host, {});
+  return is_own && host.password && !host.password->empty() ? host.password : nullptr;
 }
 
 }  // namespace
@@ -263,6 +270,15 @@ Task<Result<Credential, CredentialError>> resolve_credential(const vault::VaultM
                credential.from == AuthType::identity ? "identity's SSH key " : "", key.entry_id);
   }
   co_return credential;
+}
+
+std::optional<std::string> username_on(const vault::VaultManagerState& vault, const vault::SshHost& host,
+                                       const std::optional<std::string>& override_identity) {
+  auto id = identity_on(host, override_identity);
+  if (!id) return host.username;
+  auto* entry = vault.entry(*id);
+  auto* identity = entry ? std::get_if<vault::IdentityPayload>(&*entry->payload) : nullptr;
+  return identity ? std::optional(identity->username) : std::nullopt;
 }
 
 Result<void> refuse_fido2_for_identity_or_sftp(const std::vector<std::string>& hardware_key_teams,

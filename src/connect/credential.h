@@ -58,6 +58,10 @@ Task<Result<Credential, CredentialError>> resolve_credential(const vault::VaultM
                                                              std::optional<std::string> override_identity,
                                                              Purpose purpose);
 
+/// Returns the user name that resolve_credential() would find, or nothing if the identity isn't open.
+std::optional<std::string> username_on(const vault::VaultManagerState& vault, const vault::SshHost& host,
+                                       const std::optional<std::string>& override_identity);
+
 /// Fails if the host's team accepts only hardware keys and this connection doesn't use one.
 Result<void> refuse_fido2_for_identity_or_sftp(const std::vector<std::string>& hardware_key_teams,
                                                const vault::SshHost& host, const Credential& credential,

@@ -92,6 +92,8 @@ class RouteWalk {
       co_return std::unexpected(std::move(passed.error()));
     }
     result_->context_ = prefix(route_.back());
+    for (auto& [target, credential] : route_)
+      result_->accounts_.push_back(account_on(*target.host, target.username));
     result_->place_ = route_.back().target.place();
     co_return std::move(result_);
   }

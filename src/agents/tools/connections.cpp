@@ -75,6 +75,7 @@ AgentConnection::AgentConnection(const rt::Executor& back_end, connect::Connecto
     : files(back_end),
       root_files(back_end),
       back_end_(back_end),
+      connector_(connector),
       known_hosts_(known_hosts),
       connection_(std::move(connection)),
       teams_(std::move(teams)),
@@ -82,7 +83,8 @@ AgentConnection::AgentConnection(const rt::Executor& back_end, connect::Connecto
       programs_(back_end, connector, connection_, connect::Purpose::agent) {}
 
 bool AgentConnection::is_good() const {
-  return !ended_ && ssh().is_open() && (teams_.empty() || Clock::now() - opened_ < team_route_lasts);
+  return !ended_ && ssh().is_open() && connector_.is_current(*connection_) &&
+         (teams_.empty() || Clock::now() - opened_ < team_route_lasts);
 }
 
 void AgentConnection::end() {

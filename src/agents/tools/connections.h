@@ -31,8 +31,8 @@ class AgentConnection {
   /// The teams of the host and of its jump hosts.
   const std::vector<std::string>& teams() const { return teams_; }
 
-  /// Whether new work may use this connection. If the route goes through a team's hosts, the window must
-  /// confirm it again every five minutes.
+  /// Whether new work may use this connection, which leads to where the host's entry now does. If the route
+  /// goes through a team's hosts, the window must confirm it again every five minutes.
   bool is_good() const;
   void touch() { last_used_ = Clock::now(); }
   bool idle_for(Clock::duration time) const { return Clock::now() - last_used_ >= time; }
@@ -59,6 +59,7 @@ class AgentConnection {
 
  private:
   rt::Executor back_end_;
+  connect::Connector& connector_;
   connect::KnownHostsStore& known_hosts_;
   std::shared_ptr<connect::Connection> connection_;
   std::vector<std::string> teams_;

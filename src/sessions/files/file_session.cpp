@@ -231,7 +231,7 @@ std::shared_ptr<connect::Connection> FileSessions::shared_connection(
   auto wished = sessions_.find<Terminal>(input.terminalSessionId.value_or(""));
   if (wished && serves(wished)) return wished->connection();
   for (auto& terminal : sessions_.all<Terminal>())
-    if (serves(terminal)) return terminal->connection();
+    if (serves(terminal) && connector_.is_current(*terminal->connection())) return terminal->connection();
   return nullptr;
 }
 

@@ -40,7 +40,8 @@ bool LastingConnection::is_connected_as(const connect::ConnectInput& input) cons
   if (!connection_) return false;
   auto& now = connection_->input();
   return (!input.overrideIdentityId || input.overrideIdentityId == now.overrideIdentityId) &&
-         std::ranges::includes(now.jumpOverrideIdentityIds, input.jumpOverrideIdentityIds);
+         std::ranges::includes(now.jumpOverrideIdentityIds, input.jumpOverrideIdentityIds) &&
+         states_.connector.is_current(*connection_);
 }
 
 Task<std::shared_ptr<Connection>> LastingConnection::wait() {

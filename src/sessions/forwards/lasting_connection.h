@@ -48,7 +48,7 @@ class LastingConnection {
   /// Uses a new connection, and releases the one before.
   void replace(std::shared_ptr<connect::Connection> connection);
   bool is_connected() const { return connection_ != nullptr; }
-  /// Whether it's connected with the identities that `input` names.
+  /// Whether it's connected with the identities that `input` names, and to where the host's entry now leads.
   bool is_connected_as(const connect::ConnectInput& input) const;
   std::shared_ptr<connect::Connection> take() { return std::exchange(connection_, nullptr); }
 

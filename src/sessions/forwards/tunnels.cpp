@@ -142,8 +142,9 @@ Result<std::shared_ptr<Tunnel>> Tunnels::find_or_open(const std::string& host_id
   return tunnel;
 }
 
-/// Connects to the host unless the tunnel is connected with the same identities, which may ask the user.
-/// Returns whether it had to connect. If another identity can't be used, the tunnel keeps its connection.
+/// Connects to the host unless the tunnel is connected to it with the same identities, which may ask the
+/// user. Returns whether it had to connect. If another identity can't be used, the tunnel keeps its
+/// connection.
 Task<Result<bool>> Tunnels::connect(Tunnel& tunnel, const TunnelStartInput& input) {
   auto turn = co_await tunnel.closed().run(tunnel.connecting.lock());
   if (!turn) co_return stopped();

@@ -77,6 +77,11 @@ class Tunnels : public testing::Test, protected test::TerminalPage {
   json::value start(std::string host, json::array forwards, json::object more = {}) {
     return backend.call("tunnel_start", to(std::move(host), std::move(forwards), std::move(more)));
   }
+  /// The key with which the page signs in.
+  std::string public_key() const {
+    std::ifstream file(server.key().string() + ".pub");
+    return {std::istreambuf_iterator(file), {}};
+  }
   /// "box open a:b", with the ids of the forwards.
   std::string state() {
     std::string text;
@@ -160,6 +165,24 @@ TEST_F(Tunnels, FailOnlyForPortsThatCantBeOpened) {
   EXPECT_EQ(backend.error_of("tunnel_start", to("gone", {forward("a", other_port, 1)})),
             "SSH Host entry not loaded: gone. Call host_load first.");
   EXPECT_EQ(state(), "box open a b");
+}
+
+TEST_F(Tunnels, FollowAHostThatHasMoved) {
+  // Both servers are on this computer, so only their logs tell them apart.
+  Sshd moved({.authorized_keys = public_key()});
+  add_host("gate", server.port());
+  add_host("far", server.port(), {{"jumpHostIds", {"gate"}}});
+  start("far", {forward("a", port, echo.port())});
+  Program before(port);
+  EXPECT_EQ(before.ask("hello"), "you said hello");
+  EXPECT_EQ(start("far", {forward("b", other_port, echo.port())}).at("opened"), false);
+  EXPECT_EQ(moved.log(), "");
+
+  add_host("gate", moved.port());
+  EXPECT_EQ(start("far", {forward("b", other_port, echo.port())}).at("opened"), true);
+  EXPECT_THAT(moved.log(), HasSubstr("Accepted publickey"));
+  EXPECT_EQ(Program(port).ask("again"), "you said again");
+  EXPECT_EQ(before.ask("still"), "you said still");
 }
 
 TEST_F(Tunnels, FreeTheirPortsWhenTheyCantStart) {
@@ -261,9 +284,7 @@ class RedisClient {
 };
 
 TEST_F(Tunnels, ServeADatabaseBehindTwoJumpHosts) {
-  std::ifstream file(server.key().string() + ".pub");
-  std::string key(std::istreambuf_iterator(file), {});
-  Sshd first({.authorized_keys = key}), second({.authorized_keys = key});
+  Sshd first({.authorized_keys = public_key()}), second({.authorized_keys = public_key()});
   Relay last(server.port());
   add_host("first", first.port());
   add_host("second", second.port());
