@@ -312,7 +312,7 @@ TEST_F(HostKeys, AreRestoredOnceTheirFileIsReadableAgain) {
 
 /// A host whose key was known must not become a new host whose key is trusted silently.
 TEST_F(HostKeys, AreConfirmedWhileTheirFileCannotBeRead) {
-  must(run(known_hosts().change([](KnownHosts& known) { return known.pin_seen("other", 22, "a"); })));
+  must(run(known_hosts().change([](KnownHosts& known) { return known.pin_seen({"other", 22}, "a"); })));
   fs::path file = fs::directory_iterator(folder / "known-hosts")->path();
   fs::rename(file, folder / "away");
   fs::create_directory(file);
@@ -326,7 +326,7 @@ TEST_F(HostKeys, AreConfirmedWhileTheirFileCannotBeRead) {
   fs::rename(folder / "away", file);
   EXPECT_EQ(connect(false), "");
   EXPECT_EQ(kind_asked(), "");
-  EXPECT_TRUE(must(run(known_hosts().load())).pin("other", 22));
+  EXPECT_TRUE(must(run(known_hosts().load())).pin({"other", 22}, {}));
 }
 
 TEST_F(HostKeys, AreRemovedForAnAddress) {
