@@ -38,7 +38,7 @@ workspace::Sessions shown_sessions(account::KeyManagerState& keys) {
         if (terminal(id)) return connected;
         if (auto found = files(id)) return found->is_connected() ? connected : error;
         auto history = keys.scope()->get<sessions::Terminals>().history(id);
-        if (history) return status_after(history->ended);
+        if (history && history->ended) return status_after(history->ended);
         return std::nullopt;
       },
       .runs_program =

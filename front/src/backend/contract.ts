@@ -2896,6 +2896,8 @@ export interface SshConnectInput {
   jumpOverrideIdentityIds?: Record<string, string>
   /** The teams whose hosts accept only hardware keys. */
   hardwareKeyTeamIds?: string[]
+  /** an ended one, whose output the new history begins with */
+  formerSessionId?: string | null
   sessionLog?: HostChoice | null
   sessionLogAllowedTeamIds?: string[]
 }

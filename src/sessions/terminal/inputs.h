@@ -12,10 +12,11 @@ BOOST_DESCRIBE_ENUM(HostChoice, on, off)
 struct SshConnectInput : connect::ConnectInput {
   static constexpr std::string_view field_order[] = {"hostEntryId", "connectionId", "sessionId"};
   std::optional<std::string> sessionId;
+  std::optional<std::string> formerSessionId;  ///< an ended one, whose output the new history begins with
   std::optional<HostChoice> sessionLog;
   record::OrDefault<std::vector<std::string>> sessionLogAllowedTeamIds;
 };
 BOOST_DESCRIBE_STRUCT(SshConnectInput, (connect::ConnectInput),
-                      (sessionId, sessionLog, sessionLogAllowedTeamIds))
+                      (sessionId, formerSessionId, sessionLog, sessionLogAllowedTeamIds))
 
 }  // namespace vostel::sessions

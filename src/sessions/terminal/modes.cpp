@@ -9,7 +9,7 @@
 namespace vostel::sessions {
 namespace {
 
-constexpr int bracketed_paste = 2004;
+constexpr int line_wrap = 7, cursor = 25, bracketed_paste = 2004;
 constexpr size_t longest_mode_sequence = 64;  // longer ones switch nothing
 
 /// Whether a mode changes what a terminal shows or sends.
@@ -67,10 +67,22 @@ bool TerminalModes::program_runs() const {
          });
 }
 
+namespace {
+std::string set_mode(int mode, bool on) { return fmt::format("\x1b[?{}{}", mode, on ? 'h' : 'l'); }
+}  // namespace
+
 std::string TerminalModes::sequences() const {
   std::string text;
-  for (auto [mode, on] : switched_) text += fmt::format("\x1b[?{}{}", mode, on ? 'h' : 'l');
+  for (auto [mode, on] : switched_) text += set_mode(mode, on);
   return text;
+}
+
+std::string TerminalModes::resets() const {
+  std::string text;
+  for (auto [mode, on] : switched_)
+    if (bool by_default = mode == line_wrap || mode == cursor; on != by_default)
+      text += set_mode(mode, by_default);
+  return text + "\x1b[!p";  // also resets colors and the like
 }
 
 }  // namespace vostel::sessions

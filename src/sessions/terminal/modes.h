@@ -27,6 +27,8 @@ class TerminalModes {
 
   /// Returns the sequences that set a new terminal to the same modes.
   std::string sequences() const;
+  /// Returns the sequences that set a terminal with these modes back to its defaults.
+  std::string resets() const;
 
   bool operator==(const TerminalModes& other) const { return switched_ == other.switched_; }
 

@@ -19,11 +19,18 @@ void OutputHistory::push(Bytes chunk) {
     bytes_ -= chunks_.front().size();
     modes_before_.read(chunks_.front());
     is_cut_ = true;
+    former_ = {};
     chunks_.pop_front();
   }
 }
 
+void OutputHistory::begin_with(const OutputHistory& former) {
+  former_ = former.whole();
+  append(former_, as_bytes(former.modes_.resets() + "\r\n"));
+}
+
 void OutputHistory::clear() {
+  former_ = {};
   chunks_.clear();
   bytes_ = 0;
   is_cleared_ = true;
@@ -32,6 +39,7 @@ void OutputHistory::clear() {
 
 Bytes OutputHistory::whole() const {
   Backlog output;
+  output.push(former_);
   output.push(as_bytes(modes_before_.sequences()));
   for (auto& chunk : chunks_) output.push(chunk);
   return output.take(SIZE_MAX);

@@ -19,11 +19,14 @@ class OutputHistory {
 
   /// Adds a piece, and drops the oldest ones beyond `most_bytes`. Always keeps the newest.
   void push(Bytes chunk);
-  const std::deque<Bytes>& chunks() const { return chunks_; }
+  const std::deque<Bytes>& chunks() const { return chunks_; }  ///< only of this session
+  const Bytes& former() const { return former_; }              ///< what precedes it
   void clear();
+  /// Shows the output of another session before this one's.
+  void begin_with(const OutputHistory& former);
 
-  /// Returns the output that redraws the terminal: first the modes in which the history begins, then the
-  /// history without lines that can no longer be seen.
+  /// Returns the output that redraws the terminal, without lines that can no longer be seen: the former
+  /// session's, the modes in which the history begins, and the history.
   Bytes whole() const;
   bool is_cut() const { return is_cut_; }                ///< whether old output has been dropped
   const TerminalModes& modes() const { return modes_; }  ///< the current ones
@@ -32,6 +35,7 @@ class OutputHistory {
   bool lacks_screen() const { return is_cleared_ || (is_cut_ && modes_.program_runs()); }
 
  private:
+  Bytes former_;
   std::deque<Bytes> chunks_;
   size_t bytes_ = 0;
   bool is_cut_ = false, is_cleared_ = false;

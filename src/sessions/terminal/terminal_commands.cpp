@@ -76,6 +76,7 @@ Task<Result<std::string>> ssh_connect_with_vault_entry(
     connect::ConnectionManager& attempts, connect::Connector& connector, Sessions& sessions,
     SessionLogRegistry& logs, Terminals& terminals, SshConnectInput input) {
   auto reserved = CO_TRY(sessions.reserve(input.sessionId.value_or(new_id())));
+  if (input.formerSessionId) terminals.pass_history(*input.formerSessionId, reserved.id());
   auto asker = attempts.register_connection(input, reserved.id());
   auto host = hosts.find(input.hostEntryId);
   auto opened = co_await open_terminal(updates, connector, *asker, input);

@@ -113,6 +113,10 @@ Bytes with_line_starts(ByteView output) {
 
 void Terminals::run(ReservedId reserved, std::shared_ptr<Terminal> terminal,
                     std::shared_ptr<SessionLog> log) {
+  if (auto former = std::ranges::find(ended_, reserved.id(), &Ended::session_id); former != ended_.end()) {
+    terminal->history() = std::move(former->history);
+    ended_.erase(former);
+  }
   scope_.spawn(follow(std::move(reserved), std::move(terminal), std::move(log)));
 }
 
@@ -274,6 +278,16 @@ Result<SessionHistory> Terminals::history(const std::string& session_id) const {
   return fail("SSH session '" + session_id + "' not found.");
 }
 
+void Terminals::pass_history(const std::string& former, const std::string& next) {
+  auto ended = std::ranges::find(ended_, former, &Ended::session_id);
+  if (ended == ended_.end()) return;
+  ended->session_id = next;
+  if (!std::exchange(ended->end, {})) return;
+  OutputHistory history;
+  history.begin_with(ended->history);
+  ended->history = std::move(history);
+}
+
 Result<void> Terminals::clear_history(const std::string& session_id) {
   TRY(history(session_id));
   if (auto terminal = sessions_.find<Terminal>(session_id))
@@ -296,7 +310,7 @@ std::string vostel::record::to_text(const vostel::sessions::SessionHistory& hist
     if (text.back() == ',') text.pop_back();
     text += bracket;
   };
-  for (auto& chunk : history.output->chunks()) {
+  auto add = [&](const Bytes& chunk) {
     text += '[';
     for (uint8_t byte : chunk) {
       std::array<char, 4> digits;
@@ -306,7 +320,9 @@ std::string vostel::record::to_text(const vostel::sessions::SessionHistory& hist
     }
     end_list(']');
     text += ',';
-  }
+  };
+  if (!history.output->former().empty()) add(history.output->former());
+  for (auto& chunk : history.output->chunks()) add(chunk);
   end_list(']');
   return text + ",\"ended\":" + to_text(history.ended) + "}";
 }

@@ -54,6 +54,9 @@ class Terminals {
   Task<Result<void>> resize(std::string session_id, uint32_t columns, uint32_t rows);
 
   Result<SessionHistory> history(const std::string& session_id) const;
+  /// Passes the output of an ended terminal on to the session that is about to replace it. It keeps the
+  /// output even if it can't be opened.
+  void pass_history(const std::string& former, const std::string& next);
   Result<void> clear_history(const std::string& session_id);
   /// Deletes the history of an ended terminal. Returns false if there is none.
   bool forget(const std::string& session_id);
@@ -66,7 +69,8 @@ class Terminals {
   struct Ended {
     std::string session_id;
     OutputHistory history;
-    SessionEnd end;
+    record::Nullable<SessionEnd>
+        end;  ///< empty if it has only the output of the one before: see pass_history()
   };
   Task<> follow(ReservedId reserved, std::shared_ptr<Terminal> terminal, std::shared_ptr<SessionLog> log);
   /// Reads the shell's output until the shell has ended, and passes it on.

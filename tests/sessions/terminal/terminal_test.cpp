@@ -180,6 +180,27 @@ TEST_F(Terminals, RedrawThePromptAfterTheirHistoryWasCleared) {
   EXPECT_THAT(read_until("s1", "now> "), HasSubstr("now> "));
 }
 
+TEST_F(Terminals, BeginTheirHistoryWithTheOutputOfTheSessionThatTheyReplace) {
+  connect("s1");
+  type("s1", "printf '\\033[?1049hformer'; exit\r");
+  end_of("s1");
+  auto unreachable = to_box("s2", {{"formerSessionId", "s1"}});
+  unreachable["input"].as_object()["hostEntryId"] = "unknown";
+  backend.error_of("ssh_connect_with_vault_entry", unreachable);
+  connect("s3", {{"formerSessionId", "s2"}});
+  type("s3", "echo $((6 * 7)) things\r");
+  read_until("s3", "42 things");
+
+  json::object session{{"sessionId", "s3"}, {"asEvent", true}};
+  auto history = [&] {
+    backend.call("ssh_get_session_history", session);
+    return std::string(as_text(std::get<Bytes>(backend.next_event("ssh-history-s3").payload)));
+  };
+  EXPECT_THAT(history(), testing::ContainsRegex("former.*\\[\\?1049l.*\\[!p\r\n(.|\n)*42 things"));
+  backend.call("ssh_clear_session_history", {{"sessionId", "s3"}});
+  EXPECT_THAT(history(), testing::Not(HasSubstr("former")));
+}
+
 TEST_F(Terminals, ReportWhenProgramsStartAndEnd) {
   connect("s1");
   type("s1", "printf '\\033[?1049h'; read line; printf '\\033[?1049l'; exit\r");

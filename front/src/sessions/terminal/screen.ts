@@ -191,11 +191,14 @@ export class Screen {
         this.print(bytes, resolve)
       })
     })
-    const { ended } = await call("ssh_get_session_history", { sessionId, asEvent: true })
-    await drawn
-    this.redrawing = false
-    if (ended) this.end(ended)
-    else call("ssh_ack_output", { sessionId, bytes: 0 })
+    try {
+      const { ended } = await call("ssh_get_session_history", { sessionId, asEvent: true })
+      await drawn
+      if (ended) this.end(ended)
+      else call("ssh_ack_output", { sessionId, bytes: 0 })
+    } finally {
+      this.redrawing = false
+    }
   }
 
   /** Returns an element for a notice. It takes up empty lines of its own, which scroll with the output. */

@@ -1,4 +1,4 @@
-import { type SessionLog, type SessionState, type SessionTab, call } from "../../backend"
+import { type SessionLog, type SessionState, type SessionTab, type TabMetadata, call } from "../../backend"
 import { closeQuestion, useQuestions } from "../../ui/questions"
 import { hostUsed } from "../../vault/hosts/changeHost"
 import { ring } from "../../workspace/bells"
@@ -30,10 +30,25 @@ export function screenOf(pane: string): Screen {
   const { sshSessionId, status, metadata } = tabNow(pane)!
   if (!sshSessionId) connect(pane)
   else if (status === "connecting") screen.listen(sshSessionId)
-  else if (metadata.errorMessage) {
-    if (!metadata.wanted) tellFailure(pane, metadata.errorMessage) // otherwise a question tells the reason
-  } else screen.redraw(sshSessionId).then(terminalSeen, (reason) => tellFailure(pane, String(reason)))
+  else drawHistory(pane, screen, sshSessionId, metadata)
   return screen
+}
+
+/** Draws the history of a session that began while another page showed its pane. */
+async function drawHistory(
+  pane: string,
+  screen: Screen,
+  sessionId: string,
+  { errorMessage, wanted }: TabMetadata,
+) {
+  try {
+    await screen.redraw(sessionId)
+    terminalSeen()
+  } catch (reason) {
+    errorMessage ??= String(reason)
+  }
+  // A question tells the reason itself.
+  if (errorMessage && !wanted) tellFailure(pane, errorMessage)
 }
 
 /** Returns the panes that receive what is typed into one: only itself, or all terminals of its tab if the tab types
@@ -85,6 +100,7 @@ export async function clearTerminal({ id: pane, sshSessionId }: SessionTab) {
 /** Starts a session below the existing lines. */
 export async function connect(pane: string) {
   const sessionId = crypto.randomUUID()
+  const formerSessionId = tabNow(pane)?.sshSessionId
   typedAhead.delete(pane)
   closeQuestion(pane)
   const metadata = { errorMessage: null, errorKind: null, logFailure: null }
@@ -100,6 +116,7 @@ export async function connect(pane: string) {
       hostEntryId,
       connectionId: sessionId,
       sessionId,
+      ...(formerSessionId && { formerSessionId }),
       ...overridesFor(hostEntryId, chosen),
       ...(chosen.sessionLog && { sessionLog: chosen.sessionLog }),
     }
