@@ -1,7 +1,8 @@
-import { type KeyboardEvent, useState } from "react"
+import { type KeyboardEvent, useLayoutEffect, useRef, useState } from "react"
 
 import { type PinQuestion, call } from "../../backend"
 import { Secret } from "../../ui/Form"
+import { loseKeys } from "../../ui/heldKeys"
 import { plain } from "../../ui/text"
 import { useAction } from "../../ui/useAction"
 import type { KeyPrompt } from "./securityKey"
@@ -16,8 +17,18 @@ function Pin({ question: { promptId, deviceName, attemptsRemaining } }: { questi
   const [pin, setPin] = useState("")
   const [answered, setAnswered] = useState(false)
   const { run, error } = useAction()
+  const group = useRef<HTMLDivElement>(null)
+  const isAnswering = useRef(false)
+  // The security key may stop waiting while the user is typing.
+  useLayoutEffect(
+    () => () => {
+      if (!isAnswering.current && group.current?.contains(document.activeElement)) loseKeys()
+    },
+    [],
+  )
   const answer = (pin?: string) =>
     run(async () => {
+      isAnswering.current = true
       await call("fido2_answer_pin_prompt", { promptId, ...(pin && { pin }) })
       setAnswered(true)
     })
@@ -30,7 +41,7 @@ function Pin({ question: { promptId, deviceName, attemptsRemaining } }: { questi
     answer(pin)
   }
   return (
-    <div role="group" aria-label="Security key PIN">
+    <div role="group" aria-label="Security key PIN" ref={group}>
       {attemptsRemaining !== null && (
         <p role="alert">Wrong PIN. Attempts left before the security key locks: {attemptsRemaining}.</p>
       )}
