@@ -709,6 +709,56 @@ TEST(Agents, TellTheUserToSignInForThem) {
   EXPECT_EQ(opening.get().text, "The user closed the terminal.");
 }
 
+TEST(Agents, TypeOnlyOnTheLineThatTheUserHasSeen) {
+  AgentPage page({{"commands", "allowlist"}, {"files", "none"}});
+  auto terminal = open_behind(page, "tab");
+  auto type = [&](json::object input) {
+    input["terminal_id"] = terminal;
+    return page.begin("terminal_send", std::move(input));
+  };
+  constexpr auto changed = "The terminal has changed since the user was asked";
+  json::object text{{"text", "touch ran"}, {"enter", true}};
+
+  struct Case {
+    std::string name, program;
+    std::function<void()> end;
+  };
+  std::ofstream pipe;
+  for (auto& [name, program, end] : std::vector<Case>{
+           {"interrupted", "cat >notes", [&] { page.type("tab", "\x03"); }},
+           {"ended by itself", "cat pipe >notes", [&] { pipe.close(); }},
+       }) {
+    SCOPED_TRACE(name);
+    if (program.contains("pipe")) ASSERT_EQ(mkfifo((page.server.home() / "pipe").c_str(), 0600), 0);
+    page.type("tab", "PS1='rea''dy$ '; clear; printf wai''ting; " + program + "\r");
+    if (program.contains("pipe")) pipe.open(page.server.home() / "pipe");
+    page.read_until("tab", "waiting");
+    auto typing = type(text);
+    auto asked = question(page);
+    end();
+    page.read_until("tab", "ready$ ");
+    answer(page, asked, "once");
+    EXPECT_THAT(typing.get().text, StartsWith(changed));
+  }
+  EXPECT_FALSE(fs::exists(page.server.home() / "ran"));
+
+  auto typing = type(text);
+  answer(page, question(page), "once");
+  EXPECT_EQ(typing.get().text, "Sent. Read the output with terminal_read.");
+  while (!fs::exists(page.server.home() / "ran")) std::this_thread::sleep_for(std::chrono::milliseconds(5));
+}
+
+// The shell would show the rest of a password.
+TEST(Agents, InterruptNoProgramWhileTheUserTypes) {
+  AgentPage page({{"commands", "allowlist"}, {"files", "none"}});
+  json::object interrupt{{"terminal_id", open_behind(page, "tab")}, {"key", "ctrl_c"}};
+  page.type("tab", "\x1b[?1;2c");  // a response of the screen
+  EXPECT_EQ(page.call("terminal_send", interrupt).text, "Sent. Read the output with terminal_read.");
+  page.type("tab", "p");
+  EXPECT_EQ(page.call("terminal_send", interrupt).text,
+            "The user is typing in this terminal. Try again in 10 seconds.");
+}
+
 TEST(Agents, LoseRequestsWhenTheirTerminalOrTeamRightsEnd) {
   AgentPage page;
   json::object label{

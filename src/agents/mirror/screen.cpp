@@ -31,7 +31,7 @@ void Screen::resize(size_t rows, size_t columns) {
     // When the height shrinks, the rows around the cursor stay visible.
     size_t above = screen == &rows_ && cursor_.row >= height_ ? cursor_.row + 1 - height_ : 0;
     screen->erase(screen->begin(), screen->begin() + static_cast<ptrdiff_t>(above));
-    if (screen == &rows_) cursor_.row -= above;
+    if (screen == &rows_) cursor_.row -= above, passed_ += above;
     screen->resize(height_);
     for (auto& row : *screen)
       if (row.size() > width_) row.resize(width_);
@@ -46,17 +46,27 @@ Screen::Position Screen::cursor() const {
   return {static_cast<uint16_t>(cursor_.row), static_cast<uint16_t>(cursor_.column)};
 }
 
+Screen::Line Screen::cursor_line() const { return {passed_ + cursor_.row, text_of(rows_[cursor_.row])}; }
+
+/// Returns the row's text without trailing blanks.
+std::string Screen::text_of(const Row& row) {
+  std::string text;
+  size_t length = row.size();
+  while (length > 0 && row[length - 1].character == ' ' && !row[length - 1].mark) --length;
+  for (size_t column = 0; column < length; ++column) {
+    if (row[column].character) append_character(text, row[column].character);
+    if (row[column].mark) append_character(text, row[column].mark);
+  }
+  return text;
+}
+
 std::string Screen::text() const {
   std::string text;
   size_t end = 0;  // of the last row that isn't empty
   for (auto& row : rows_) {
-    size_t length = row.size();
-    while (length > 0 && row[length - 1].character == ' ' && !row[length - 1].mark) --length;
-    for (size_t column = 0; column < length; ++column) {
-      if (row[column].character) append_character(text, row[column].character);
-      if (row[column].mark) append_character(text, row[column].mark);
-    }
-    if (length > 0) end = text.size();
+    auto line = text_of(row);
+    text += line;
+    if (!line.empty()) end = text.size();
     text += '\n';
   }
   text.resize(end);
@@ -64,6 +74,7 @@ std::string Screen::text() const {
 }
 
 void Screen::reset() {
+  passed_ += height_;
   rows_.assign(height_, {});
   other_rows_.assign(height_, {});
   cursor_ = saved_[0] = saved_[1] = {};
@@ -136,7 +147,7 @@ void Screen::control(char control) {
 
 void Screen::next_row() {
   if (cursor_.row + 1 == bottom_)
-    scroll(top_, 1, true);
+    scroll(top_, 1, true), ++passed_;
   else if (cursor_.row + 1 < height_)
     ++cursor_.row;
 }
@@ -360,6 +371,7 @@ void Screen::erase_in_row(unsigned part) {
 void Screen::erase_in_screen(unsigned part) {
   if (part > 2) return;
   erase_in_row(part);
+  if (part == 2) passed_ += height_;
   if (part != 1)
     for (size_t row = cursor_.row + 1; row < height_; ++row) rows_[row].clear();
   if (part != 0)

@@ -26,6 +26,13 @@ class Screen {
     uint16_t row, column;  ///< from 0
   };
   Position cursor() const;
+  /// The line with the cursor. Its number also counts the lines that are no longer on the screen.
+  struct Line {
+    uint64_t number;
+    std::string text;
+    bool operator==(const Line&) const = default;
+  };
+  Line cursor_line() const;
   /// Whether a full-screen program is using the alternate screen.
   bool alternate() const { return alternate_; }
   /// The visible rows, without trailing blanks and without empty rows at the end.
@@ -52,6 +59,7 @@ class Screen {
   void escape(char intermediate, char final);
   void sequence(const Sequence& sequence);
 
+  static std::string text_of(const Row& row);
   void reset();
   void set_mode(const Sequence& sequence, bool on);
   void show_alternate(bool on, bool clear);
@@ -72,6 +80,7 @@ class Screen {
   std::vector<Row> rows_, other_rows_;    ///< of the active screen, and of the other one
   Cursor cursor_, saved_[2];              ///< one for each screen
   size_t top_ = 0, bottom_ = usual_rows;  ///< the scroll region; `bottom_` is the row after it
+  uint64_t passed_ = 0;                   ///< the number of lines that have left the screen
   std::vector<bool> tabs_;
   bool alternate_ = false, autowrap_ = true, insert_ = false, newline_ = false;
   char32_t last_printed_ = 0;

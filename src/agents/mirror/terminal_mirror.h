@@ -25,6 +25,8 @@ class TerminalMirror {
   void end();
   bool ended() const { return ended_; }
 
+  Screen::Line cursor_line() const { return screen_.cursor_line(); }
+
   struct Reading {
     std::string output;  ///< as plain text
     uint64_t dropped;    ///< bytes that weren't read in time; the newest are always kept

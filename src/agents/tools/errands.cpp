@@ -102,6 +102,8 @@ Task<ToolResult> Errands::run(Errand& errand, std::optional<Approval> question, 
       co_return tool_error(std::move(live.error().text));
     if (!prepared) co_return end(errand, ActivityOutcome::failed, std::string(closed_text));
     if (!*prepared) co_return end(errand, ActivityOutcome::failed, std::move(prepared->error().text));
+    if (auto allowed = may_still(errand); !allowed)
+      co_return end(errand, ActivityOutcome::refused, std::move(allowed.error().text));
     auto rule = question->rule;
     auto answered =
         co_await states_.approvals.ask(std::move(*question), [&] { return may_still(errand).has_value(); });

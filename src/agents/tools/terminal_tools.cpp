@@ -11,6 +11,11 @@ using Clock = std::chrono::steady_clock;
 
 constexpr auto open_limit = 120s, confirm_limit = 30s, confirmation_lasts = 300s;
 constexpr auto first_look = 500ms;
+constexpr auto between_looks = 200ms;
+constexpr int most_looks = 10;
+constexpr auto typing_pause = 10s;  ///< after this, the user has probably finished typing
+
+constexpr std::string_view interrupt = "\x03";
 constexpr uint64_t usual_wait = 1000, longest_wait = 10'000;  ///< milliseconds
 constexpr size_t longest_input = 64 * 1024;
 
@@ -91,6 +96,18 @@ Task<std::optional<TerminalMirror::Reading>> look(std::shared_ptr<AgentTerminal>
   co_return terminal->mirror->read(with_screen);
 }
 
+/// Returns the line with the cursor, once the terminal's program has finished printing it: a prompt, for
+/// example. Doesn't wait long for that.
+Task<Screen::Line> find_cursor_line(std::shared_ptr<AgentTerminal> terminal) {
+  auto line = terminal->mirror->cursor_line();
+  for (int looks = 0; looks < most_looks; ++looks) {
+    co_await rt::sleep_for(between_looks);
+    if (line == terminal->mirror->cursor_line()) break;
+    line = terminal->mirror->cursor_line();
+  }
+  co_return line;
+}
+
 /// Asks the window to open a terminal, and assigns it to the agent.
 Task<ActionResult> begin_terminal(Toolbox& box, const Errand& errand) {
   auto& host_id = errand.server.id;
@@ -139,7 +156,7 @@ Task<ToolResult> terminal_send(Toolbox& box, Agent agent, TerminalSendArgs args)
   auto found = box.terminals.find(args.terminal_id, agent);
   if (!found) co_return tool_error(std::move(found.error().text));
   auto terminal = std::move(*found);
-  auto usable = [&]() -> Result<void> {
+  auto usable = [terminal]() -> Result<void> {
     if (terminal->taken_over) return fail(std::string(taken_over));
     if (terminal->mirror->ended()) return fail("This terminal was closed.");
     return {};
@@ -159,17 +176,32 @@ Task<ToolResult> terminal_send(Toolbox& box, Agent agent, TerminalSendArgs args)
       terminal->id};
   auto question = errand.question(ApprovalKind::terminalInput);
   question.keys = std::move(visible.keys);
-  auto send = [&box, terminal, input = *input](const Errand&) -> Task<ActionResult> {
+  // The user allows input for the program that waits for it on this line. Another one may run it as a
+  // command.
+  auto asked_at = std::make_shared<Screen::Line>();
+  auto prepare = [terminal, asked_at, usable](Errand&, Approval&) -> Task<Result<void>> {
+    *asked_at = co_await find_cursor_line(terminal);
+    co_return usable();
+  };
+  auto send = [&box, terminal, asked_at, input = *input](const Errand& errand) -> Task<ActionResult> {
     if (terminal->taken_over) co_return ActionResult::failed(std::string(taken_over));
     auto session = box.terminals.session_of(*terminal);
     if (!session)
       co_return ActionResult::failed("Could not send: Session not found: " + terminal->session_id);
+    if (!errand.unasked && input != interrupt && *asked_at != terminal->mirror->cursor_line())
+      co_return ActionResult::failed(
+          "The terminal has changed since the user was asked, so nothing was sent. Read it with "
+          "terminal_read before you try again.");
+    // If the user is typing a password, the shell would show the rest of it.
+    bool by_rule = errand.unasked && errand.server.share.commands != CommandLevel::full;
+    if (by_rule && session->was_typed_into(typing_pause))
+      co_return ActionResult::failed("The user is typing in this terminal. Try again in 10 seconds.");
     auto sent = co_await session->write(SecretBytes(to_bytes(input)));
     if (!sent) co_return ActionResult::failed("Could not send: " + sent.error().text);
     co_return ActionResult{{"Sent. Read the output with terminal_read."}};
   };
   co_return co_await box.errands.carry_out(std::move(errand), action::TerminalInput{std::move(*input)},
-                                           std::move(question), std::move(send));
+                                           std::move(question), std::move(send), std::move(prepare));
 }
 
 Task<ToolResult> terminal_read(Toolbox& box, Agent agent, TerminalReadArgs args) {

@@ -6,6 +6,7 @@ namespace {
 constexpr size_t joined_size = 16 * 1024;  // chatty programs print a few bytes at a time
 /// Hosts at the other end of the world respond sooner.
 constexpr std::chrono::seconds longest_response{10};
+constexpr std::string_view paste_begins = "\x1b[200~";
 }  // namespace
 
 void OutputHistory::push(Bytes chunk) {
@@ -73,6 +74,18 @@ Task<> Terminal::doubts() {
     if (unanswered_since_ == since) break;  // usually, all text up to now has been answered
   }
   unanswered_since_.reset();
+}
+
+Task<Result<void>> Terminal::type(SecretBytes data) {
+  // Screens also send responses to the program, all of which begin with Escape.
+  auto text = as_text(data);
+  if (!text.starts_with('\x1b') || text.starts_with(paste_begins))
+    last_key_ = std::chrono::steady_clock::now();
+  return write(std::move(data));
+}
+
+bool Terminal::was_typed_into(std::chrono::steady_clock::duration time) const {
+  return last_key_ && std::chrono::steady_clock::now() - *last_key_ < time;
 }
 
 Task<Result<void>> Terminal::resize(uint32_t columns, uint32_t rows) {

@@ -67,6 +67,10 @@ class Terminal final : public Session {
   /// Input and size changes reach the shell in the order of the calls. The errors don't say yet what was
   /// tried.
   Task<Result<void>> write(SecretBytes data);
+  /// The same for what a page sends.
+  Task<Result<void>> type(SecretBytes data);
+  /// Whether the user has typed text within this time.
+  bool was_typed_into(std::chrono::steady_clock::duration time) const;
   Task<Result<void>> resize(uint32_t columns, uint32_t rows);
   /// Waits until typed text has had no response for so long that the connection may be dead.
   Task<> doubts();
@@ -95,6 +99,7 @@ class Terminal final : public Session {
   rt::Signal typed_;
   std::optional<std::chrono::steady_clock::time_point> unanswered_since_;  ///< when text was typed
   uint32_t columns_ = 80, rows_ = 24;
+  std::optional<std::chrono::steady_clock::time_point> last_key_;
   rt::Cancel closed_;
 };
 

@@ -107,7 +107,7 @@ Task<Result<void>> ssh_send_data(Sessions& sessions, std::string sessionId, Secr
   constexpr std::string_view tried = "send data";
   auto terminal = sessions.find<Terminal>(sessionId);
   if (!terminal) co_return channel_error(tried, fail("Session not found: " + sessionId));
-  co_return channel_error(tried, co_await terminal->write(std::move(data)));
+  co_return channel_error(tried, co_await terminal->type(std::move(data)));
 }
 
 Task<Result<void>> ssh_resize_terminal(Terminals& terminals, std::string sessionId, uint32_t cols,

@@ -64,6 +64,22 @@ TEST(Screen, AppliesCursorAndEditingSequences) {
   }
 }
 
+TEST(Screen, TellsEachLineFromTheNextWithTheSameText) {
+  for (std::string_view output : {"\r\n$ ", "\r\n\n\n\n$ ", "\r\n\x1b[H\x1b[2J$ ", "\r\x1b[Knotes: "}) {
+    for (std::string_view before : {"$ ", "\n\n\n$ "}) {
+      Screen screen;
+      screen.resize(4, 10);
+      screen.write(as_bytes(before));
+      auto line = screen.cursor_line();
+      screen.resize(2, 10);
+      screen.resize(4, 12);
+      EXPECT_EQ(screen.cursor_line(), line);
+      screen.write(as_bytes(output));
+      EXPECT_NE(screen.cursor_line(), line) << testing::PrintToString(output);
+    }
+  }
+}
+
 // A malicious server tries to use up memory or time, or to crash the program.
 TEST(Screen, LimitsItsSizeWhateverTheHostSends) {
   Screen screen;
