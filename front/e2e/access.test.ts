@@ -31,13 +31,16 @@ afterAll(async () => {
   await pages?.close()
 })
 
-/** Returns the serious accessibility violations on the page, with their elements. */
-const faults = () =>
-  app.run<string[]>(`
-    const { violations } = await axe.run()
+/** Returns the serious accessibility violations on the page or a part of it, with their elements. */
+const faults = (place = "html") =>
+  app.run<string[]>(
+    `
+    const { violations } = await axe.run(args[0])
     return violations
       .filter(({ impact }) => impact === "serious" || impact === "critical")
-      .flatMap(({ id, nodes }) => nodes.map(({ html }) => id + ": " + html.slice(0, 200)))`)
+      .flatMap(({ id, nodes }) => nodes.map(({ html }) => id + ": " + html.slice(0, 200)))`,
+    place,
+  )
 
 /** The name may be followed by a note: "Forwards 1 down". */
 const goTo = (page: string) =>
@@ -79,3 +82,14 @@ test.each([
   await app.run("while (!document.querySelector('.panes')) await new Promise(requestAnimationFrame)")
   expect(await faults()).toEqual([])
 })
+
+test.each(["typed", "long", "file", "sudo"])(
+  "An agent's request, %s, has no serious accessibility faults",
+  async (kind) => {
+    await app.run("agentAsks(args[0])", kind)
+    await app.sees(/Laptop (wants|needs)/)
+    expect(await faults(".approvals")).toEqual([])
+    await app.answer("Deny")
+    await app.run("while (document.querySelector('.approvals')) await new Promise(requestAnimationFrame)")
+  },
+)

@@ -22,8 +22,14 @@ const wants = {
 export const titleOf = ({ agentName, kind, hostName }: Approval) =>
   `${plain(agentName, 60)} ${wants[kind].title} ${plain(hostName, 60)}`
 
-/** Asks the user whether an agent may do something. If the request has ended without an answer, it can still be read. */
-export function ApprovalQuestion({ approval, isOver }: { approval: Approval; isOver: boolean }) {
+interface ApprovalQuestionProps {
+  approval: Approval
+  /** Whether the request has ended without an answer. It can still be read then. */
+  isOver: boolean
+}
+
+/** Asks the user whether an agent may do something. */
+export function ApprovalQuestion({ approval, isOver }: ApprovalQuestionProps) {
   const { id, kind, rule } = approval
   const { yes } = wants[kind]
   const [password, setPassword] = useState("")
@@ -51,7 +57,7 @@ export function ApprovalQuestion({ approval, isOver }: { approval: Approval; isO
       )}
       {kind === "writeFile" && <Content approval={approval} />}
       {asksForPassword && <Stake approval={approval} />}
-      <Facts approval={approval} />
+      <Facts approval={approval} isOver={isOver} />
     </>
   )
   if (isOver)
@@ -105,8 +111,8 @@ function Stake({ approval: { hostName, username = "", wrongPassword } }: { appro
     <>
       {wrongPassword && <p role="alert">sudo rejected that password.</p>}
       <p>
-        It opens all of root’s files on {plain(hostName, 60)}, to every agent that may use files there as
-        root.
+        The password opens all of root’s files on {plain(hostName, 60)} to every agent that may use files
+        there as root.
       </p>
       <p className="doubt">
         Any program that runs as {plain(username, 60)} on this host could have replaced sudo to capture your
@@ -153,10 +159,11 @@ export const Exactly = memo(
       const element = box.current!
       if (read) element.style.minHeight = `${Math.min(fewLines, element.scrollHeight + 2)}px`
       const measure = () => setLong(element.scrollHeight > element.clientHeight + 1)
+      measure()
       const resized = new ResizeObserver(measure)
       resized.observe(element)
       const seen = new IntersectionObserver(([news]) => news!.isIntersecting && read?.(), { threshold: 0.5 })
-      seen.observe(end.current!)
+      if (end.current) seen.observe(end.current)
       return () => {
         resized.disconnect()
         seen.disconnect()
@@ -173,7 +180,7 @@ export const Exactly = memo(
             if (is === "plain") return text
             return is === "key" ? <kbd key={index}>{text}</kbd> : <mark key={index}>{text}</mark>
           })}
-          <i ref={end} />
+          {read && <i ref={end} />}
         </pre>
         {hidden > 0 && (
           <p className="doubt">Contains {counted(hidden, "invisible character")}, highlighted above.</p>
@@ -195,7 +202,7 @@ export const Exactly = memo(
   (before, now) => before.text === now.text,
 )
 
-function Facts({ approval }: { approval: Approval }) {
+function Facts({ approval, isOver }: ApprovalQuestionProps) {
   const state = useAgents(({ state }) => state)!
   const { hostId, hostName, kind, terminalId, asRoot, username } = approval
   const { expiresAt, rule, size, append } = approval
@@ -212,7 +219,7 @@ function Facts({ approval }: { approval: Approval }) {
           </dd>
         </>
       )}
-      {terminalId && <TabOfTerminal terminalId={terminalId} />}
+      {terminalId && !isOver && <TabOfTerminal terminalId={terminalId} />}
       {size !== undefined && (
         <>
           <dt>Size</dt>
@@ -237,8 +244,12 @@ function Facts({ approval }: { approval: Approval }) {
           </dd>
         </>
       )}
-      <dt>Expires</dt>
-      <dd>{clock(expiresAt)} unless you answer</dd>
+      {!isOver && (
+        <>
+          <dt>Expires</dt>
+          <dd>{clock(expiresAt)} unless you answer</dd>
+        </>
+      )}
     </dl>
   )
 }
