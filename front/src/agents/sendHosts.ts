@@ -28,18 +28,22 @@ export function treeOf(
   return tree
 }
 
-/** Sends hosts and folders to the back end, now and whenever they have changed. Calls `sent` after the first attempt,
- *  even if that failed. */
+/** Sends hosts and folders to the back end, once they are loaded and whenever they have changed. Calls `sent` after the
+ *  first attempt, even if that failed. */
 export function followHosts(sent: () => unknown) {
   let last = ""
   let first = true
   let ended = false
   const sendChanges = oneAtATime(async () => {
-    const { hosts, folders, loading } = useHosts.getState()
-    if (ended || loading) return
+    const { hosts, folders, ...state } = useHosts.getState()
+    // Some hosts get their user from an identity. Without it, they would seem to have changed, which ends what agents
+    // are doing there.
+    const states = [state, useKeys.getState()]
+    if (ended || states.some(({ loading }) => loading)) return
+    const isWhole = !states.some(({ error }) => error)
     const tree = treeOf(hosts.values(), folders.values())
     const text = JSON.stringify(tree)
-    if (text !== last)
+    if (isWhole && text !== last)
       last = await send(tree).then(
         () => text,
         () => "", // `agents_get_state` fails for the same reason, and the page shows its error
