@@ -3,6 +3,7 @@
 #include <thread>
 
 #include "base/result.h"
+#include "rt/connect.h"
 #include "rt/file_threads.h"
 #include "rt/loop.h"
 #include "rt/mutex.h"
@@ -117,6 +118,44 @@ TEST(Race, CancelsRunningAndLaterTasks) {
     };
     EXPECT_EQ(co_await cancel.run(slow()), std::nullopt);
     EXPECT_EQ(co_await cancel.run(slow()), std::nullopt);
+  }());
+}
+
+TEST(Connect, DoesntWaitForAddressesThatDontRespond) {
+  namespace asio = rt::asio;
+  using asio::ip::tcp;
+  rt::run([]() -> Task<> {
+    auto executor = co_await asio::this_coro::executor;
+    auto listen = [&](const char* address, int backlog) {
+      tcp::acceptor acceptor(executor, {asio::ip::make_address(address), 0}, false);
+      acceptor.listen(backlog);
+      return acceptor;
+    };
+    auto good = listen("127.0.0.1", 10), silent = listen("127.0.0.2", 0);
+    // Once the queue of a listening socket is full, the system drops all further packets to it.
+    std::vector<tcp::socket> queue;
+    while (auto next = co_await rt::connect({silent.local_endpoint()}, 200ms))
+      queue.push_back(std::move(*next));
+    tcp::endpoint refuses(asio::ip::address_v4::loopback(), 1);
+
+    struct Case {
+      std::vector<tcp::endpoint> addresses;
+      boost::system::error_code error;
+      std::chrono::milliseconds most;
+    };
+    for (auto& [addresses, error, most] : std::vector<Case>{
+             {{silent.local_endpoint(), good.local_endpoint()}, {}, 1500ms},
+             {{refuses, silent.local_endpoint(), good.local_endpoint()}, {}, 1500ms},
+             {{good.local_endpoint(), silent.local_endpoint()}, {}, 240ms},
+             {{refuses, refuses}, asio::error::connection_refused, 240ms},
+             {{refuses, silent.local_endpoint()}, asio::error::timed_out, 3s},
+         }) {
+      auto begun = std::chrono::steady_clock::now();
+      auto connected = co_await rt::connect(addresses, 2s);
+      EXPECT_EQ(connected ? boost::system::error_code() : connected.error(), error);
+      if (connected) EXPECT_EQ(connected->remote_endpoint(), good.local_endpoint());
+      EXPECT_LT(std::chrono::steady_clock::now() - begun, most);
+    }
   }());
 }
 

@@ -5,7 +5,7 @@
 #include <boost/asio/ip/tcp.hpp>
 #include <boost/asio/write.hpp>
 
-#include "rt/look_up.h"
+#include "rt/connect.h"
 #include "rt/race.h"
 
 namespace vostel::wire {
@@ -113,7 +113,6 @@ class TcpStream : public ByteStream {
 
 Task<Result<std::unique_ptr<ByteStream>, StreamError>> connect_tcp(std::string host, uint16_t port,
                                                                    std::chrono::seconds limit) {
-  auto executor = co_await asio::this_coro::executor;
   auto silent = [&](std::string_view who) {
     return StreamError{StreamError::Kind::timed_out,
                        fmt::format("No answer {}within {} seconds", who, limit.count())};
@@ -122,20 +121,12 @@ Task<Result<std::unique_ptr<ByteStream>, StreamError>> connect_tcp(std::string h
   if (!found) co_return std::unexpected(silent("from the name server "));
   if (!*found) co_return failed(found->error());
 
-  StreamError last{StreamError::Kind::name_not_found, "The host name has no address"};
-  for (const auto& address : **found) {
-    tcp::socket socket(executor);
-    auto connected = co_await rt::within(limit, socket.async_connect(address, rt::as_result));
-    if (!connected) {
-      last = silent("");
-    } else if (auto [error] = *connected; error) {
-      last = failed(error).error();
-    } else {
-      socket.set_option(tcp::no_delay(true), error);  // a key press must not wait for the last one's ACK
-      co_return std::make_unique<TcpStream>(std::move(socket));
-    }
-  }
-  co_return std::unexpected(last);
+  auto socket = co_await rt::connect(std::move(**found), limit);
+  if (!socket && socket.error() == asio::error::timed_out) co_return std::unexpected(silent(""));
+  if (!socket) co_return failed(socket.error());
+  error_code ignored;
+  socket->set_option(tcp::no_delay(true), ignored);  // a key press must not wait for the last one's ACK
+  co_return std::make_unique<TcpStream>(std::move(*socket));
 }
 
 }  // namespace vostel::wire

@@ -7,7 +7,7 @@
 #include <boost/beast/core.hpp>
 #include <boost/beast/ssl.hpp>
 
-#include "rt/look_up.h"
+#include "rt/connect.h"
 #include "rt/race.h"
 #include "wire/web/web_address.h"
 
@@ -29,7 +29,7 @@ HttpError silent(std::string_view what, bool connected) {
   return {{"The server did not answer in time.", std::string(what)}, connected};
 }
 HttpError failed(std::string_view what, const error_code& error, bool connected) {
-  if (error == beast::error::timeout) return silent(what, connected);
+  if (error == beast::error::timeout || error == asio::error::timed_out) return silent(what, connected);
   return {{"The server could not be reached.", fmt::format("{}: {}", what, error.message())}, connected};
 }
 
@@ -54,32 +54,17 @@ void watch_progress(int socket) {
   for (auto [level, name, value] : options) ::setsockopt(socket, level, name, &value, sizeof value);
 }
 
-/// Tries each address for its share of the time limit, because some networks drop all packets to IPv6 or IPv4
-/// addresses.
-Task<error_code> connect_socket(asio::ip::tcp::socket& socket, std::vector<asio::ip::tcp::endpoint> addresses,
-                                std::chrono::milliseconds limit) {
-  error_code error = asio::error::host_not_found;
-  for (auto& address : addresses) {
-    socket.close(error);
-    auto tried = co_await rt::within(limit / addresses.size(), socket.async_connect(address, rt::as_result));
-    error = tried ? std::get<0>(*tried) : beast::error::timeout;
-    if (!error) break;
-  }
-  co_return error;
-}
-
 Task<Result<std::unique_ptr<TlsStream>, HttpError>> connect_to(asio::ssl::context& tls, std::string host,
                                                                uint16_t port,
                                                                std::chrono::milliseconds limit) {
   auto found = co_await rt::look_up(host, port);
   if (!found) co_return std::unexpected(failed("resolving " + host, found.error(), false));
 
-  auto stream = std::make_unique<TlsStream>(co_await asio::this_coro::executor, tls);
-  auto& socket = beast::get_lowest_layer(*stream).socket();
-  if (auto error = co_await connect_socket(socket, std::move(*found), limit))
-    co_return std::unexpected(failed("connecting to " + host, error, false));
-  socket.set_option(asio::ip::tcp::no_delay(true));
-  watch_progress(socket.native_handle());
+  auto socket = co_await rt::connect(std::move(*found), limit);
+  if (!socket) co_return std::unexpected(failed("connecting to " + host, socket.error(), false));
+  socket->set_option(asio::ip::tcp::no_delay(true));
+  watch_progress(socket->native_handle());
+  auto stream = std::make_unique<TlsStream>(std::move(*socket), tls);
 
   stream->set_verify_callback(asio::ssl::host_name_verification(host));
   SSL_set_tlsext_host_name(stream->native_handle(), host.c_str());
