@@ -133,8 +133,15 @@ test("an agent runs only what the user allows, and nothing while the vault is lo
 
   const { terminal_id } = JSON.parse(await agent.use("open_terminal", { server: "127.0.0.1" }))
   await app.sees("Activity") // the agent's terminal doesn't take the focus
-  await app.strike([keys.alt, "2"])
+
+  // Its size changes when the user looks at it for the first time.
+  const allowed = agent.use("terminal_send", { terminal_id, text: "echo $((6*7))", enter: true })
+  await app.sees("Laptop wants to type")
+  await app.answer("Show")
   await app.sees("Laptop is using this terminal")
+  await new Promise((resolve) => setTimeout(resolve, 500))
+  await app.answer("Allow once")
+  expect(await allowed).toBe("Sent. Read the output with terminal_read.")
 
   await app.strike([keys.control, keys.shift, "i"])
   const typing = agent.use("terminal_send", { terminal_id, text: "id" })
