@@ -26,15 +26,11 @@ Task<> measure(std::string_view name, Task<> work) {
 
 /// A signed-in account on a device with its database.
 struct Device {
-  explicit Device(const rt::Executor& executor)
-      : device_keys(executor, keychain, folder.path()),
-        cache(executor, folder.path(), account::device_of(device_keys, keychain)) {}
-
   test::TempFolder folder;
   platform::MemorySecretStore secrets;
   account::Keychain keychain{secrets, "vault"};
-  account::CachedDeviceKeys device_keys;
-  cache::Cache cache;
+  account::CachedDeviceKeys device_keys{keychain, folder.path()};
+  cache::Cache cache{folder.path(), account::device_of(device_keys, keychain)};
 };
 
 /// Looks up one person, and then the members of a team. Their keys are in a log with many others, and each
@@ -70,7 +66,7 @@ Task<> measure_lookups(Device& device) {
 }
 
 Task<> measure_all() {
-  Device device(co_await rt::asio::this_coro::executor);
+  Device device;
   co_await measure_lookups(device);
 }
 

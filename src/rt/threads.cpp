@@ -8,9 +8,8 @@
 #include <boost/asio/strand.hpp>
 #include <thread>
 
+#include "rt/bell.h"
 #include "rt/loop.h"
-#include "rt/signal.h"
-#include "rt/visits.h"
 
 namespace vostel::rt {
 namespace {
@@ -96,28 +95,19 @@ Task<> detail::run_work_on(Executor executor, std::move_only_function<void()> wo
 }
 
 Task<> detail::run_apart(Executor executor, std::move_only_function<void()> work) {
-  struct Waiter {
-    Signal ended;
-    bool done = false;
+  struct Outcome {
+    Bell ended;
+    std::atomic<bool> done = false;
     std::exception_ptr failure = {};
   };
-  auto home = co_await asio::this_coro::executor;
-  auto waiter = std::make_shared<Waiter>(Waiter{Signal(home)});
-  auto door = asio::use_service<Visits>(asio::query(home, asio::execution::context)).door();
-  auto tell = [home, door, waiter = std::weak_ptr(waiter)](std::exception_ptr failure) {
-    std::lock_guard lock(door->mutex);
-    if (!door->open) return;
-    asio::post(home, [waiter, failure] {
-      auto still_there = waiter.lock();
-      if (!still_there) return;
-      still_there->done = true;
-      still_there->failure = failure;
-      still_there->ended.notify_all();
-    });
-  };
-  asio::co_spawn(executor, carry_out(std::move(work)), std::move(tell));
-  while (!waiter->done) co_await waiter->ended.wait();
-  if (waiter->failure) std::rethrow_exception(waiter->failure);
+  auto outcome = std::make_shared<Outcome>();
+  asio::co_spawn(executor, carry_out(std::move(work)), [outcome](std::exception_ptr failure) {
+    outcome->failure = failure;
+    outcome->done = true;
+    outcome->ended.ring();
+  });
+  while (!outcome->done) co_await outcome->ended.wait();
+  if (outcome->failure) std::rethrow_exception(outcome->failure);
 }
 
 void detail::run(Task<> task) {

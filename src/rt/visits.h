@@ -3,7 +3,6 @@
 #include <atomic>
 #include <boost/asio/execution_context.hpp>
 #include <memory>
-#include <mutex>
 
 namespace vostel::rt {
 
@@ -29,25 +28,13 @@ class Visits : public boost::asio::execution_context::service {
     return count > *given_up_;
   }
 
-  /// For tasks that the context doesn't wait for, and that may return after it was destroyed: as long as they
-  /// hold `mutex` and `open` is true, the context exists.
-  struct Door {
-    std::mutex mutex;
-    bool open = true;
-  };
-  const std::shared_ptr<Door>& door() const { return door_; }
-
  private:
   using Count = std::shared_ptr<std::atomic<int>>;
   static std::shared_ptr<void> counted(const Count& count) {
     ++*count;
     return {nullptr, [count](void*) { --*count; }};
   }
-  void shutdown() override {
-    std::lock_guard lock(door_->mutex);
-    door_->open = false;
-  }
-  std::shared_ptr<Door> door_ = std::make_shared<Door>();
+  void shutdown() override {}
   Count count_ = std::make_shared<std::atomic<int>>(0), given_up_ = std::make_shared<std::atomic<int>>(0);
 };
 

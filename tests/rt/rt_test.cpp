@@ -3,6 +3,7 @@
 #include <thread>
 
 #include "base/result.h"
+#include "rt/bell.h"
 #include "rt/connect.h"
 #include "rt/file_threads.h"
 #include "rt/loop.h"
@@ -186,6 +187,40 @@ TEST(Mutex, ServesTasksInOrderAndSkipsCancelledOnes) {
     auto last = co_await mutex.lock();
     EXPECT_EQ(order, (std::vector{1, 2, 3}));
   }());
+}
+
+TEST(Bell, WakesATaskFromAnotherThread) {
+  rt::run([]() -> Task<> {
+    rt::Bell bell;
+    bell.ring();
+    co_await bell.wait();  // returns at once, as the bell has rung
+    EXPECT_FALSE(co_await rt::within(1ms, bell.wait()));
+    std::atomic<int> told = 0;
+    std::jthread teller([&] {
+      for (int number = 1; number <= 10'000; ++number) {
+        told = number;
+        bell.ring();
+      }
+    });
+    while (told < 10'000) co_await bell.wait();
+  }());
+}
+
+TEST(Bell, LetsATaskEndWithItsLoop) {
+  rt::Bell bell;
+  bool ended = false;
+  rt::run([](rt::Bell& bell, bool& ended) -> Task<> {
+    rt::spawn(co_await rt::asio::this_coro::executor, [](rt::Bell& bell, bool& ended) -> Task<> {
+      struct End {
+        bool& ended;
+        ~End() { ended = true; }
+      } end{ended};
+      co_await bell.wait();
+    }(bell, ended));
+    co_await rt::sleep_for(1ms);
+  }(bell, ended));
+  EXPECT_TRUE(ended);
+  bell.ring();
 }
 
 /// As on a network drive whose server is gone.

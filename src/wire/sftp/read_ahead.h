@@ -39,7 +39,7 @@ class ReadAhead : public std::enable_shared_from_this<ReadAhead> {
     uint64_t offset = unknown;
     Failure why{Failure::Kind::status, {}, Status::eof};
   } stop_;  ///< where the file ends or a request failed
-  Bell arrival_;
+  rt::Bell arrival_;
 
   // Used on the strand only.
   uint64_t asked_;  ///< the file has been requested up to here

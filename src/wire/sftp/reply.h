@@ -3,23 +3,9 @@
 #include <mutex>
 #include <optional>
 
-#include "rt/signal.h"
+#include "rt/bell.h"
 
 namespace vostel::wire::sftp {
-
-/// Wakes one task from any thread. It may wake without need, so the task must check its condition again.
-class Bell {
- public:
-  /// Waits for a call of ring(). Returns at once if there was one since the last wait.
-  Task<> wait();
-  void ring();
-
- private:
-  std::mutex guard_;
-  bool rung_ = false;
-  std::shared_ptr<rt::Signal> sleeper_;  ///< of the waiting task, which runs on `executor_`
-  rt::Executor executor_;
-};
 
 /// A value that one task waits for and another thread sets. Only the first one set counts.
 template <class T>
@@ -47,7 +33,7 @@ class Reply {
  private:
   std::mutex guard_;
   std::optional<T> value_;
-  Bell given_;
+  rt::Bell given_;
 };
 
 }  // namespace vostel::wire::sftp

@@ -142,7 +142,7 @@ class Session : public std::enable_shared_from_this<Session> {
     }
   };
   std::deque<Outgoing> outgoing_;
-  Bell queued_;
+  rt::Bell queued_;
 };
 
 /// Sends a request and returns what `read` makes of the answer. `read` runs on the strand, even if the

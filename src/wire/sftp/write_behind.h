@@ -39,7 +39,7 @@ class WriteBehind : public std::enable_shared_from_this<WriteBehind> {
   uint64_t window_;  ///< the most bytes that may be unanswered
   size_t unanswered_ = 0;
   std::optional<Failure> failure_;
-  Bell answer_;
+  rt::Bell answer_;
 };
 
 }  // namespace vostel::wire::sftp

@@ -19,11 +19,11 @@ constexpr uint32_t worth_waking = 2 * worth_telling;
 
 void Inbox::put_output(uint32_t source, ByteView bytes) {
   std::lock_guard lock(guard_);
-  if (waiter_ && events_.empty() && source == Output::standard) {
-    auto room = waiter_->room.subspan(waiter_->filled);
+  if (events_.empty() && source == Output::standard) {
+    auto room = room_.subspan(filled_);
     ByteView part = bytes.first(std::min(bytes.size(), room.size()));
     std::ranges::copy(part, room.begin());
-    waiter_->filled += part.size();
+    filled_ += part.size();
     bytes = bytes.subspan(part.size());
   }
   if (bytes.empty()) return;
@@ -47,7 +47,7 @@ void Inbox::end(Error reason) {
 
 void Inbox::ring() {
   std::lock_guard lock(guard_);
-  if (waiter_ && (!events_.empty() || end_ || waiter_->filled)) std::exchange(waiter_, nullptr)->wake();
+  if (!events_.empty() || end_ || filled_) bell_.ring();
 }
 
 uint32_t Inbox::taken() { return taken_ < worth_telling ? 0 : taken_.exchange(0); }
@@ -62,40 +62,28 @@ Task<> Inbox::wait() { co_await wait_with({}); }
 Task<size_t> Inbox::wait_with(std::span<uint8_t> room) {
   struct Reader {
     Inbox& inbox;
-    std::shared_ptr<Waiter> waiter = std::make_shared<Waiter>();
-    ~Reader() {
-      {
-        std::lock_guard lock(inbox.guard_);
-        if (inbox.waiter_ == waiter) inbox.waiter_ = nullptr;
-      }
-      if (!waiter->filled) return;
-      // Bytes that a cancelled reader already got are kept for the next one.
-      inbox.rest_ = to_bytes(waiter->room.first(waiter->filled));
-      inbox.count_taken(waiter->filled);
-    }
-  } reader{*this};
-  reader.waiter->room = room;
+    std::span<uint8_t> room;
 
-  // A transfer waits mostly here. A timer that never expires, as in rt::Signal, would cost two more system
-  // calls each time.
-  namespace asio = rt::asio;
-  co_await asio::async_initiate<const asio::use_awaitable_t<>, void()>(
-      [this, &reader](auto handler) {
-        auto slot = asio::get_associated_cancellation_slot(handler);
-        if (slot.is_connected())
-          slot.assign([waiter = reader.waiter](asio::cancellation_type) { waiter->wake(); });
-        auto work = asio::make_work_guard(handler);
-        reader.waiter->resume = [handler = std::move(handler), work = std::move(work)]() mutable {
-          asio::post(work.get_executor(), std::move(handler));
-        };
-        std::lock_guard lock(guard_);
-        waiter_ = reader.waiter;
-        if (!events_.empty() || end_) std::exchange(waiter_, nullptr)->wake();
-      },
-      asio::use_awaitable);
-  if ((co_await asio::this_coro::cancellation_state).cancelled() != asio::cancellation_type::none)
-    throw boost::system::system_error(asio::error::operation_aborted);
-  co_return std::exchange(reader.waiter->filled, 0);
+    /// Returns how much of the room is filled.
+    size_t leave() {
+      std::lock_guard lock(inbox.guard_);
+      inbox.room_ = {};
+      return std::exchange(inbox.filled_, 0);
+    }
+    ~Reader() {
+      size_t filled = leave();
+      if (!filled) return;
+      // Bytes that a cancelled reader already got are kept for the next one.
+      inbox.rest_ = to_bytes(room.first(filled));
+      inbox.count_taken(filled);
+    }
+  } reader{*this, room};
+  {
+    std::lock_guard lock(guard_);
+    room_ = room;
+  }
+  co_await bell_.wait();
+  co_return reader.leave();
 }
 
 Task<Result<size_t>> Inbox::read(std::span<uint8_t> into) {

@@ -7,6 +7,7 @@
 #include <mutex>
 #include <optional>
 
+#include "rt/bell.h"
 #include "wire/ssh/channel.h"
 
 namespace vostel::wire::ssh {
@@ -39,30 +40,20 @@ class Inbox {
   Task<Result<size_t>> read(std::span<uint8_t> into);
 
  private:
-  /// A waiting reader. While no events are queued, output is copied directly into its room.
-  struct Waiter {
-    std::span<uint8_t> room;
-    size_t filled = 0;
-    std::atomic<bool> woken = false;
-    std::move_only_function<void()> resume;
-
-    void wake() {
-      if (!woken.exchange(true)) resume();
-    }
-  };
-
   std::optional<Result<ChannelEvent>> take_event();
   std::optional<Result<size_t>> take_output(std::span<uint8_t> into);
   Task<size_t> wait_with(std::span<uint8_t> room);
   void count_taken(size_t bytes);
 
   const std::function<void()> wake_;
+  rt::Bell bell_;
   std::atomic<uint32_t> taken_ = 0;
 
   std::mutex guard_;  ///< guards the following members, up to the reader's own
   std::deque<ChannelEvent> events_;
   std::optional<Error> end_;
-  std::shared_ptr<Waiter> waiter_;
+  std::span<uint8_t> room_;  ///< a waiting reader's. While no events are queued, output is copied into it.
+  size_t filled_ = 0;        ///< how much of it is output
 
   // Used only by the reader.
   Bytes rest_;              ///< an output of which take_output() has returned a part;

@@ -72,6 +72,27 @@ TEST(Channel, StaysOpenInOneDirectionWhenTheOtherEnds) {
   });
 }
 
+/// As when the program ends while a terminal is open.
+TEST(Channel, PassesOverAReaderThatEndedWithItsLoop) {
+  Sshd server;
+  std::unique_ptr<Connection> connection;
+  std::unique_ptr<Channel> channel;
+  rt::run([&]() -> Task<> {
+    connection = co_await connect_and_sign_in(server);
+    channel = must(co_await connection->open_session());
+    must(co_await channel->request_exec("cat"));
+    must(co_await channel->answered());
+    rt::spawn(co_await rt::asio::this_coro::executor,
+              [](Channel& channel) -> Task<> { (void)co_await channel.next(); }(*channel));
+    co_await rt::sleep_for(1ms);
+  }());
+  rt::run([&]() -> Task<> {
+    must(co_await channel->write(as_bytes("hello\n")));
+    co_await rt::sleep_for(100ms);  // the output arrives while no one reads
+    EXPECT_EQ(co_await read_to(*channel, "\n"), "hello\n");
+  }());
+}
+
 TEST(Channel, ReportsWhyTheServerRefusedARequestOrChannel) {
   with_connection({.config = "MaxSessions 1\nPermitOpen 127.0.0.1:1"},
                   [](Connection& connection, Sshd&) -> Task<> {
