@@ -16,8 +16,8 @@ using cache::DeviceKeys;
 class CachedDeviceKeys {
  public:
   /// `data_folder` contains the database that is encrypted with these keys.
-  CachedDeviceKeys(const rt::Executor& back_end, Keychain& keychain, fs::path data_folder)
-      : deriving_(back_end), keychain_(keychain), data_folder_(std::move(data_folder)) {}
+  CachedDeviceKeys(Keychain& keychain, fs::path data_folder)
+      : keychain_(keychain), data_folder_(std::move(data_folder)) {}
 
   /// Fails while the credential store is locked or unavailable, or if it lacks the key to an existing
   /// database. A later call tries again.

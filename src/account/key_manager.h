@@ -59,7 +59,7 @@ struct SignInWish {
 class KeyManagerState {
  public:
   explicit KeyManagerState(const rt::Executor& back_end)
-      : back_end_(back_end), mutex_(back_end), scope_ended_(std::make_shared<rt::Signal>(back_end)) {}
+      : back_end_(back_end), scope_ended_(std::make_shared<rt::Signal>(back_end)) {}
 
   /// For commands that don't use the database.
   Task<rt::Mutex::Lock> lock() { return mutex_.lock(); }

@@ -5,6 +5,7 @@
 
 #include "bridge/commands.h"
 #include "rt/mutex.h"
+#include "rt/signal.h"
 
 namespace vostel::cache {
 class Cache;

@@ -86,15 +86,15 @@ struct BackEnd::States {
             },
             [this] { return archives.count(); }),
         links(events, surroundings.link_schemes),
-        files(surroundings.folders.data, executor),
+        files(surroundings.folders.data),
         service(service_of(surroundings.identifier)),
         https(surroundings.https),
         keychain(*surroundings.secrets, credential_name(surroundings.identifier)),
-        device_keys(executor, keychain, surroundings.folders.data),
-        cache(executor, surroundings.folders.data, account::device_of(device_keys, keychain)),
+        device_keys(keychain, surroundings.folders.data),
+        cache(surroundings.folders.data, account::device_of(device_keys, keychain)),
         key_manager(executor),
         key_transparency(cache, keychain, surroundings.key_logs),
-        hid_worker(executor, surroundings.security_keys),
+        hid_worker(surroundings.security_keys),
         security_key_prompts(events, hid_worker, executor),
         log_folders(surroundings.folders.data, device_keys),
         session_logs(executor, {events, settings::Settings(files.settings()), log_folders}),
@@ -143,7 +143,7 @@ struct BackEnd::States {
     auto& tunnels = scope.make<sessions::Tunnels>(sessions::Tunnels::States{
         events, sessions, attempts, {scope, settings, hosts, known_hosts, connector}});
     terminals.watch({.ended = [&tunnels](auto& session, auto&) { tunnels.session_ended(session); }});
-    scope.make<vault::backup::Backups>(scope.back_end(), surroundings.folders.data);
+    scope.make<vault::backup::Backups>(surroundings.folders.data);
   }
 
   Surroundings surroundings;

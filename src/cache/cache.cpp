@@ -17,10 +17,9 @@ constexpr std::chrono::milliseconds pauses_before_attempts[] = {
 
 }  // namespace
 
-Cache::Cache(const rt::Executor& back_end, const fs::path& folder, Device device)
+Cache::Cache(const fs::path& folder, Device device)
     : path_(database_path(folder)),
       device_(std::move(device)),
-      opening_(back_end),
       turn_(rt::asio::make_strand(rt::blocking_pool().get_executor())) {}
 
 CacheError Cache::not_open() {

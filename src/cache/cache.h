@@ -37,7 +37,7 @@ struct Device {
 class Cache {
  public:
   /// `folder` contains `cache.db`.
-  Cache(const rt::Executor& back_end, const fs::path& folder, Device device);
+  Cache(const fs::path& folder, Device device);
 
   /// Opens the database unless it is open. Retries for 3 seconds if that fails.
   Task<Result<CacheInitStatus>> init();

@@ -5,6 +5,8 @@
 #include <boost/asio/experimental/awaitable_operators.hpp>
 #include <boost/asio/post.hpp>
 
+#include "rt/signal.h"
+
 namespace vostel::platform {
 namespace {
 
@@ -20,8 +22,7 @@ Task<> stop_when_cancelled(std::stop_source stop) {
 
 }  // namespace
 
-HidWorker::HidWorker(const rt::Executor& executor, std::shared_ptr<SecurityKeyPort> port)
-    : keys_(std::move(port)), turn_(executor) {
+HidWorker::HidWorker(std::shared_ptr<SecurityKeyPort> port) : keys_(std::move(port)) {
   rt::asio::post(thread_, [] { prctl(PR_SET_NAME, "fido2-hid-worker"); });  // cut to 15 characters
 }
 

@@ -12,7 +12,7 @@ namespace vostel::platform {
 /// calls. Used on the executor that it was created with.
 class HidWorker {
  public:
-  HidWorker(const rt::Executor& executor, std::shared_ptr<SecurityKeyPort> port);
+  explicit HidWorker(std::shared_ptr<SecurityKeyPort> port);
 
   /// Runs `job(SecurityKeys&, std::stop_token)` there and returns its result. Cancelling the task also
   /// cancels the job: a queued one never starts, and one that waits for a touch ends immediately.

@@ -3,34 +3,16 @@
 namespace vostel::rt {
 
 Task<Mutex::Lock> Mutex::lock() {
-  Signal turn(co_await asio::this_coro::executor);
-  uint64_t ticket = next_ticket_++;
-  queue_.push_back({ticket, &turn});
-
-  // Removes a task from the queue if it is cancelled while it waits.
-  struct Place {
-    Mutex* mutex;
-    uint64_t ticket;
-    ~Place() {
-      if (!mutex) return;
-      bool was_next = mutex->queue_.front().ticket == ticket;
-      std::erase_if(mutex->queue_, [&](auto& waiter) { return waiter.ticket == ticket; });
-      if (was_next) mutex->wake_next();
-    }
-  } place{this, ticket};
-
-  while (queue_.front().ticket != ticket) co_await turn.wait();
-  place.mutex = nullptr;
-  co_return Lock(this);
+  auto turn = queue_.emplace(queue_.end());
+  Lock lock(this, turn);  // leaves the queue, too, if the task is cancelled while it waits
+  while (turn != queue_.begin()) co_await turn->wait();
+  co_return lock;
 }
 
-void Mutex::leave() {
-  queue_.pop_front();
-  wake_next();
-}
-
-void Mutex::wake_next() {
-  if (!queue_.empty()) queue_.front().turn->notify_one();
+void Mutex::leave(Queue::iterator turn) {
+  bool next_is_due = turn == queue_.begin();
+  queue_.erase(turn);
+  if (next_is_due && !queue_.empty()) queue_.front().ring();
 }
 
 }  // namespace vostel::rt

@@ -1,49 +1,45 @@
 #pragma once
 
+#include <list>
 #include <utility>
 
-#include "rt/signal.h"
+#include "rt/bell.h"
 
 namespace vostel::rt {
 
 /// Protects data that only one task at a time may change, in the order of their calls. All tasks that use it
-/// must run on its executor. Nothing else runs there between two co_awaits, so only changes that span a
+/// must run on one executor. Nothing else runs there between two co_awaits, so only changes that span a
 /// co_await need a mutex.
 class Mutex {
+  using Queue = std::list<Bell>;  ///< of the holder, at the front, and of all that wait
+
  public:
   /// Holds the mutex until it is destroyed.
   class Lock {
    public:
-    Lock(Lock&& other) noexcept : mutex_(std::exchange(other.mutex_, nullptr)) {}
+    Lock(Lock&& other) noexcept : mutex_(std::exchange(other.mutex_, nullptr)), turn_(other.turn_) {}
     Lock& operator=(Lock&& other) noexcept {
       std::swap(mutex_, other.mutex_);
+      std::swap(turn_, other.turn_);
       return *this;
     }
     ~Lock() {
-      if (mutex_) mutex_->leave();
+      if (mutex_) mutex_->leave(turn_);
     }
 
    private:
     friend Mutex;
-    explicit Lock(Mutex* mutex) : mutex_(mutex) {}
+    Lock(Mutex* mutex, Queue::iterator turn) : mutex_(mutex), turn_(turn) {}
     Mutex* mutex_;
+    Queue::iterator turn_;
   };
-
-  explicit Mutex(const Executor& executor) : changed_(executor) {}
 
   Task<Lock> lock();
 
  private:
-  void leave();
+  void leave(Queue::iterator turn);
 
-  Signal changed_;
-  uint64_t next_ticket_ = 0;
-  struct Waiter {
-    uint64_t ticket;
-    Signal* turn;
-  };
-  void wake_next();
-  std::deque<Waiter> queue_;  ///< the holder is at the front
+  Queue queue_;
 };
 
 }  // namespace vostel::rt

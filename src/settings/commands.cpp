@@ -73,12 +73,12 @@ Task<Result<void>> store_save(StoreFiles& files, std::string file) {
 
 }  // namespace
 
-StoreFiles::StoreFiles(const fs::path& folder, const rt::Executor& executor) {
+StoreFiles::StoreFiles(const fs::path& folder) {
   // A user who had chosen to confirm new host keys must still be asked.
-  by_name.try_emplace("settings.local.json", folder / "settings.local.json", executor,
+  by_name.try_emplace("settings.local.json", folder / "settings.local.json",
                       json::object{{"sshHostKeyPolicy", "always"}});
   for (std::string name : {"shortcuts.local.json", "update-state.local.json", "file-associations.json"})
-    by_name.try_emplace(name, folder / name, executor);
+    by_name.try_emplace(name, folder / name);
 }
 
 void add_commands(bridge::Commands& commands) {

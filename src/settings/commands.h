@@ -7,7 +7,7 @@ namespace vostel::settings {
 
 /// The files in which pages store the user's settings. Pages can't access any others.
 struct StoreFiles {
-  StoreFiles(const fs::path& folder, const rt::Executor& executor);
+  explicit StoreFiles(const fs::path& folder);
   std::map<std::string, StoreFile, std::less<>> by_name;
 
   StoreFile& settings() { return by_name.at("settings.local.json"); }

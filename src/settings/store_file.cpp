@@ -29,8 +29,7 @@ Result<json::object, LoadError> load(const fs::path& path) {
 
 }  // namespace
 
-StoreFile::StoreFile(fs::path path, const rt::Executor& executor, json::object instead_of_damaged)
-    : path_(std::move(path)), saving_(executor) {
+StoreFile::StoreFile(fs::path path, json::object instead_of_damaged) : path_(std::move(path)) {
   auto members = load(path_);
   if (members) {
     members_ = std::move(*members);

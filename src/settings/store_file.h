@@ -13,7 +13,7 @@ class StoreFile {
   /// Loads the file, or starts empty if it doesn't exist. A damaged file is set aside with a warning and
   /// replaced by `instead_of_damaged`, since the next start can't tell that there was any damage. While a
   /// file can't be read, these members stand in for its own; the next change tries again first.
-  StoreFile(fs::path path, const rt::Executor& executor, json::object instead_of_damaged = {});
+  explicit StoreFile(fs::path path, json::object instead_of_damaged = {});
 
   /// Returns null if the key doesn't exist. The pointer is valid until the next change.
   const json::value* find(std::string_view key) const { return members_.if_contains(key); }

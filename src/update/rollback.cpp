@@ -154,7 +154,7 @@ json::object state_after_rollback(json::object state, const RollbackPlan& plan, 
 }
 
 Task<> record_rollback(const Program& program, const RollbackPlan& plan, int64_t now) {
-  settings::StoreFile store(program.data_folder / state_file_name, co_await rt::asio::this_coro::executor);
+  settings::StoreFile store(program.data_folder / state_file_name);
   auto* state = store.find("updateState");
   auto before = state && state->is_object() ? state->get_object() : json::object();
   json::object changes{{"updateState", state_after_rollback(std::move(before), plan, now)}};

@@ -21,8 +21,8 @@ TEST(RestoredSession, SignsInCompletelyOrNotAtAll) {
     test::TempFolder folder;
     platform::MemorySecretStore secrets;
     Keychain keychain(secrets, "vault");
-    CachedDeviceKeys device_keys(executor, keychain, folder.path());
-    cache::Cache cache(executor, folder.path(), device_of(device_keys, keychain));
+    CachedDeviceKeys device_keys(keychain, folder.path());
+    cache::Cache cache(folder.path(), device_of(device_keys, keychain));
     KeyManagerState state(executor);
     auto restore = [&](std::string user_id, SignInWish wish) {
       return sign_in_restored(state, cache, keychain, restored_session(std::move(user_id)), wish);

@@ -31,8 +31,8 @@ class CacheCommands : public testing::Test {
     struct Program {
       explicit Program(CacheCommands& test, const rt::Executor& executor)
           : keychain(test.secrets_, "vault"),
-            keys(executor, keychain, test.folder_.path()),
-            cache(executor, test.folder_.path(), device_of(keys, keychain)),
+            keys(keychain, test.folder_.path()),
+            cache(test.folder_.path(), device_of(keys, keychain)),
             accounts(executor) {
         cache::add_commands(commands);
         account::add_commands(commands);

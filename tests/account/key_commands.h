@@ -74,8 +74,8 @@ class KeyManager : public test::CommandTest {
   test::TempFolder folder;
   platform::MemorySecretStore secrets;
   Keychain keychain{secrets, "vault"};
-  CachedDeviceKeys device_keys{context.get_executor(), keychain, folder.path()};
-  cache::Cache cache{context.get_executor(), folder.path(), device_of(device_keys, keychain)};
+  CachedDeviceKeys device_keys{keychain, folder.path()};
+  cache::Cache cache{folder.path(), device_of(device_keys, keychain)};
   json::value server_data;  ///< null makes the server fail
   std::string asked;        ///< the last request's authorization and path
   test::WebServer server{[this](auto& request) {

@@ -67,7 +67,7 @@ class SecurityKey : public Road {
   std::vector<std::string> heard;
   test::SoftwareKey device{{.pin = pin}};
   bridge::Events to_page{[this](bridge::Event event) { hear(std::move(event)); }};
-  platform::HidWorker worker{back_end, std::make_shared<test::SoftwareKeyPort>(std::vector{device})};
+  platform::HidWorker worker{std::make_shared<test::SoftwareKeyPort>(std::vector{device})};
   SecurityKeyPrompts prompts{to_page, worker, back_end};
 };
 

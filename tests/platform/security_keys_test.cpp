@@ -79,8 +79,7 @@ TEST(HidWorker, EndsThePromptOfACancelledTask) {
   SoftwareKey device;
   device.touch_by_hand();
   rt::run([](SoftwareKey device) -> Task<> {
-    HidWorker worker(co_await rt::asio::this_coro::executor,
-                     std::make_shared<SoftwareKeyPort>(std::vector{device}));
+    HidWorker worker(std::make_shared<SoftwareKeyPort>(std::vector{device}));
     auto make = [&] {
       return worker.run([](SecurityKeys& keys, std::stop_token stop) {
         return keys.make_key(first, {Algorithm::ed25519, "ssh:", false, false}, {}, stop);

@@ -105,6 +105,14 @@ TEST(Race, CancelsAndUnwindsATaskAfterItsTimeLimit) {
   }());
 }
 
+TEST(Race, PassesOnAnExceptionBeforeTheTimeLimit) {
+  auto fail = []() -> Task<int> {
+    co_await rt::sleep_for(1ms);
+    throw std::runtime_error("no more memory");
+  };
+  EXPECT_THROW(rt::run(rt::within(1s, fail())), std::runtime_error);
+}
+
 TEST(Race, CancelsRunningAndLaterTasks) {
   rt::run([]() -> Task<> {
     auto executor = co_await rt::asio::this_coro::executor;
@@ -163,7 +171,7 @@ TEST(Connect, DoesntWaitForAddressesThatDontRespond) {
 TEST(Mutex, ServesTasksInOrderAndSkipsCancelledOnes) {
   rt::run([]() -> Task<> {
     auto executor = co_await rt::asio::this_coro::executor;
-    rt::Mutex mutex(executor);
+    rt::Mutex mutex;
     std::vector<int> order;
     int left = 0;
     auto enter = [&](int number) -> Task<> {
@@ -186,6 +194,40 @@ TEST(Mutex, ServesTasksInOrderAndSkipsCancelledOnes) {
     while (left < 3) co_await rt::sleep_for(1ms);
     auto last = co_await mutex.lock();
     EXPECT_EQ(order, (std::vector{1, 2, 3}));
+  }());
+}
+
+TEST(Mutex, PassesOverATaskThatIsCancelledWhenItsTurnComes) {
+  rt::run([]() -> Task<> {
+    auto executor = co_await rt::asio::this_coro::executor;
+    rt::Mutex mutex;
+    rt::Cancel cancel(executor);
+    auto held = std::make_optional(co_await mutex.lock());
+    rt::spawn(executor, [](rt::Mutex& mutex, rt::Cancel cancel) -> Task<> {
+      EXPECT_FALSE(co_await cancel.run(mutex.lock()));
+    }(mutex, cancel));
+    rt::spawn(executor, [](rt::Cancel cancel, std::optional<rt::Mutex::Lock>& held) -> Task<> {
+      co_await rt::sleep_for(1ms);
+      cancel.cancel();
+      held.reset();
+    }(cancel, held));
+    co_await rt::asio::post(executor, rt::asio::use_awaitable);  // the other one waits first
+    EXPECT_TRUE(co_await rt::within(10s, mutex.lock()));
+  }());
+}
+
+/// As when a program sends thousands of requests at once.
+TEST(Mutex, ServesALongQueueQuickly) {
+  rt::run([]() -> Task<> {
+    auto executor = co_await rt::asio::this_coro::executor;
+    rt::Mutex mutex;
+    {
+      auto held = co_await mutex.lock();
+      for (int i = 0; i < 20'000; ++i)
+        rt::spawn(executor, [](rt::Mutex& mutex) -> Task<> { (void)co_await mutex.lock(); }(mutex));
+      co_await rt::asio::post(executor, rt::asio::use_awaitable);
+    }
+    EXPECT_TRUE(co_await rt::within(10s, mutex.lock()));
   }());
 }
 

@@ -16,11 +16,10 @@ TEST(StoreFile, SavesChanges) {
   test::TempFolder folder;
   auto path = folder / "new/settings.local.json";
   rt::run([](fs::path path) -> Task<> {
-    auto executor = co_await rt::asio::this_coro::executor;
-    StoreFile store(path, executor);
+    StoreFile store(path);
     EXPECT_TRUE(co_await store.change({{"theme", "dark"}, {"old", 1}}));
     EXPECT_TRUE(co_await store.change({{"old", nullptr}}));
-    StoreFile again(path, executor);
+    StoreFile again(path);
     EXPECT_EQ(again.find("theme")->get_string(), "dark");
     EXPECT_EQ(again.find("old"), nullptr);
   }(path));
@@ -29,7 +28,7 @@ TEST(StoreFile, SavesChanges) {
 TEST(StoreFile, RevertsChangesThatCouldNotBeSaved) {
   test::TempFolder folder;
   rt::run([](fs::path path) -> Task<> {
-    StoreFile store(path, co_await rt::asio::this_coro::executor);
+    StoreFile store(path);
     EXPECT_TRUE(co_await store.change({{"theme", "dark"}, {"size", 12}}));
     fs::remove(path);
     fs::create_directories(path / "in the way");
@@ -45,7 +44,7 @@ TEST(StoreFile, SetsADamagedFileAsideBeforeSaving) {
   for (auto broken : {"{\"theme\":", "[]", "{\"a\":1,\"a\":2}"}) {
     ASSERT_TRUE(write_file(path, as_bytes(broken)));
     rt::run([](fs::path path) -> Task<> {
-      StoreFile store(path, co_await rt::asio::this_coro::executor);
+      StoreFile store(path);
       EXPECT_TRUE(co_await store.change({{"theme", "dark"}}));
     }(path));
   }
@@ -75,7 +74,7 @@ TEST(StoreFile, ReloadsAnotherProgramsChanges) {
   test::TempFolder folder;
   auto path = folder / "settings.local.json";
   rt::run([](fs::path path) -> Task<> {
-    StoreFile store(path, co_await rt::asio::this_coro::executor);
+    StoreFile store(path);
     EXPECT_TRUE(co_await store.change({{"theme", "dark"}}));
     EXPECT_TRUE(write_file(path, as_bytes(R"({"theme":"light"})")));
     EXPECT_TRUE(co_await store.reload());
@@ -88,7 +87,7 @@ TEST(StoreFile, ReloadsAnotherProgramsChanges) {
 
 TEST(StoreCommands, ListAndRemoveMembers) {
   test::TempFolder folder;
-  StoreFiles files(folder.path(), rt::new_wire_strand());
+  StoreFiles files(folder.path());
   bridge::Commands commands;
   commands.share(files);
   add_commands(commands);
@@ -113,7 +112,7 @@ TEST(StoreCommands, ListAndRemoveMembers) {
 TEST(StoreFiles, AlwaysConfirmNewHostKeysWhenTheSettingsWereDamaged) {
   test::TempFolder folder;
   auto policy = [&] {
-    StoreFiles files(folder.path(), rt::new_wire_strand());
+    StoreFiles files(folder.path());
     return Settings(files.settings()).host_key_policy();
   };
   EXPECT_EQ(policy(), HostKeyPolicy::password) << "there were none";
@@ -127,7 +126,7 @@ TEST(Settings, UseDefaultsForInvalidValues) {
   auto read = [&](std::string_view text) {
     auto path = folder / "settings.local.json";
     EXPECT_TRUE(write_file(path, as_bytes(text)));
-    return StoreFile(path, rt::new_wire_strand());
+    return StoreFile(path);
   };
   for (std::string_view text :
        {"{}", R"({"sshKeepalive":"45s","sshHostKeyPolicy":"Always","sessionLogsByUser":{"u":"yes"}})"}) {

@@ -141,10 +141,10 @@ class Road : public test::CommandTest {
   rt::Executor back_end = context.get_executor();
 
   bridge::Events events{[this](bridge::Event event) { sent(std::move(event)); }};
-  settings::StoreFile settings_file{folder / "settings.local.json", back_end};
+  settings::StoreFile settings_file{folder / "settings.local.json"};
   platform::MemorySecretStore secrets;
   account::Keychain keychain{secrets, "vostel"};
-  account::CachedDeviceKeys device_keys{back_end, keychain, folder.path()};
+  account::CachedDeviceKeys device_keys{keychain, folder.path()};
   account::KeyManagerState keys{back_end};
   vault::KdfBudget kdf_budget;
   SignWithSecurityKey sign;

@@ -10,7 +10,7 @@ namespace vostel::agents {
 class ActivityLog {
  public:
   ActivityLog(account::Scope& scope, const bridge::Events& events, AgentSettings& settings)
-      : scope_(scope), events_(events), settings_(settings), working_(scope.back_end()) {}
+      : scope_(scope), events_(events), settings_(settings) {}
 
   /// The caller must have loaded the settings, which is always so when an agent acts. An entry that is
   /// recorded after the account was closed is still written to its log.

@@ -21,11 +21,7 @@ class AgentSettings {
  public:
   AgentSettings(account::Scope& scope, const bridge::Events& events, fs::path data_folder,
                 account::CachedDeviceKeys& device_keys)
-      : scope_(scope),
-        events_(events),
-        folder_(std::move(data_folder)),
-        device_keys_(device_keys),
-        working_(scope.back_end()) {}
+      : scope_(scope), events_(events), folder_(std::move(data_folder)), device_keys_(device_keys) {}
 
   /// Reads the settings from the disk on the first call. Fails while no account is signed in.
   Task<Result<void>> load();

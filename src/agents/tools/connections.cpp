@@ -72,14 +72,12 @@ AgentConnection::AgentConnection(const rt::Executor& back_end, connect::Connecto
                                  connect::KnownHostsStore& known_hosts,
                                  std::shared_ptr<connect::Connection> connection,
                                  std::vector<std::string> teams)
-    : files(back_end),
-      root_files(back_end),
-      back_end_(back_end),
+    : back_end_(back_end),
       connector_(connector),
       known_hosts_(known_hosts),
       connection_(std::move(connection)),
       teams_(std::move(teams)),
-      commands_(back_end, commands_at_once),
+      commands_(commands_at_once),
       programs_(back_end, connector, connection_, connect::Purpose::agent) {}
 
 bool AgentConnection::is_good() const {
@@ -118,7 +116,7 @@ AgentConnection::FileChannel* AgentConnection::forget(const SftpClient& client) 
 
 Task<Result<std::shared_ptr<AgentConnection>>> AgentConnections::prepare(Agent agent, std::string host_id) {
   auto& place = slots_[host_id];
-  if (!place) place = std::make_shared<Slot>(back_end_);
+  if (!place) place = std::make_shared<Slot>();
   auto slot = place;
   auto lock = co_await slot->preparing.lock();
   if (!slot->connection || !slot->connection->is_good()) {

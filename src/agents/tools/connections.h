@@ -43,7 +43,6 @@ class AgentConnection {
   /// A channel for files: one for the login user and one for root. Each is empty until its first use. The
   /// mutex is held while it is being opened, and while nobody else may begin to use it.
   struct FileChannel {
-    explicit FileChannel(const rt::Executor& back_end) : taken(back_end) {}
     rt::Mutex taken;
     SftpClient client;
   };
@@ -102,7 +101,6 @@ class AgentConnections {
 
  private:
   struct Slot {
-    explicit Slot(const rt::Executor& back_end) : preparing(back_end) {}
     rt::Mutex preparing;
     std::shared_ptr<AgentConnection> connection;
   };

@@ -7,7 +7,7 @@ namespace vostel::agents {
 /// Limits how many tasks run at the same time. The others wait for their turn, in order of arrival.
 class Permits {
  public:
-  Permits(const rt::Executor& back_end, size_t count) : turn_(back_end), freed_(back_end), free_(count) {}
+  explicit Permits(size_t count) : free_(count) {}
 
   /// Released when it is destroyed, which must be before the Permits object is.
   class Permit {
@@ -18,7 +18,7 @@ class Permits {
     ~Permit() {
       if (!permits_) return;
       ++permits_->free_;
-      permits_->freed_.notify_all();
+      permits_->freed_.ring();
     }
 
    private:
@@ -33,7 +33,7 @@ class Permits {
 
  private:
   rt::Mutex turn_;
-  rt::Signal freed_;
+  rt::Bell freed_;
   size_t free_;
 };
 

@@ -120,7 +120,6 @@ FileSession::FileSession(const rt::Executor& back_end, connect::Connector& conne
                          const ForRoot& for_root)
     : parts_(std::move(parts)),
       programs_(back_end, connector, parts_.connection, connect::Purpose::sftp),
-      view_mutex_(back_end),
       back_end_(back_end),
       deletions_(std::make_shared<rt::Cancel>(back_end)) {
   struct Use {

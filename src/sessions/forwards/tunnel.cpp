@@ -22,7 +22,6 @@ Tunnel::Tunnel(LastingConnection::States states, LastingConnection::Pace pace, s
                std::function<void()> changed)
     : host_id(std::move(id)),
       connection(states, pace, changed),
-      connecting(states.scope.back_end()),
       scope_(states.scope),
       changed_(std::move(changed)),
       closed_(states.scope.back_end()) {}

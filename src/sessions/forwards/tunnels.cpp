@@ -28,8 +28,7 @@ TunnelRecord record_of(const Tunnel& tunnel) {
 
 }  // namespace
 
-Tunnels::Tunnels(States states, LastingConnection::Pace pace)
-    : states_(std::move(states)), pace_(pace), starting_(states_.connection.scope.back_end()) {}
+Tunnels::Tunnels(States states, LastingConnection::Pace pace) : states_(std::move(states)), pace_(pace) {}
 
 void Tunnels::tell() const { states_.events.emit(tunnels_changed(), list()); }
 

@@ -29,7 +29,7 @@ struct HeldFolders::Opened {
 };
 
 HeldFolders::HeldFolders(std::shared_ptr<wire::sftp::Client> client)
-    : client_(std::move(client)), strand_(rt::new_wire_strand()), turn_(strand_), lists_ended_(strand_) {}
+    : client_(std::move(client)), strand_(rt::new_wire_strand()), lists_ended_(strand_) {}
 
 Task<FileResult<SureWay>> HeldFolders::open(std::string folder) {
   return rt::on(strand_, open_here(std::move(folder)));

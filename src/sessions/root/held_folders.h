@@ -4,6 +4,7 @@
 #include <set>
 
 #include "rt/mutex.h"
+#include "rt/signal.h"
 #include "sessions/files/files.h"
 #include "wire/sftp/client.h"
 

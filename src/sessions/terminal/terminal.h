@@ -49,7 +49,6 @@ class Terminal final : public Session {
            std::unique_ptr<wire::ssh::Channel> shell)
       : connection_(std::move(connection)),
         shell_(std::move(shell)),
-        input_(back_end),
         flow_(back_end),
         backlog_changed_(back_end),
         typed_(back_end),

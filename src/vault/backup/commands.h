@@ -10,8 +10,7 @@ namespace vostel::vault::backup {
 /// What the backup commands share. It lives as long as the account's session.
 class Backups {
  public:
-  Backups(const rt::Executor& back_end, fs::path data_folder)
-      : running(back_end), data_folder_(std::move(data_folder)) {}
+  explicit Backups(fs::path data_folder) : data_folder_(std::move(data_folder)) {}
 
   Result<AccountFile> file_of(std::string user_id) const {
     return AccountFile::of(data_folder_, std::move(user_id));

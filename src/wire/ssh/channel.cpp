@@ -121,8 +121,7 @@ Channel::State::State(std::shared_ptr<ConnectionState> owner, uint32_t id)
       inbox([this] {
         rt::asio::post(connection->strand, [self = shared_from_this()] { self->give_window(); });
       }),
-      changed(connection->strand),
-      writing(connection->strand) {}
+      changed(connection->strand) {}
 
 Task<Result<>> Channel::State::opened() {
   while (!open && !ended) co_await changed.wait();

@@ -92,9 +92,9 @@ class Proxies : public test::CommandTest {
   platform::MemorySecretStore secrets;
   Keychain keychain{secrets, "vault"};
   std::shared_ptr<const UnifiedVault> kept;
-  CachedDeviceKeys device_keys{context.get_executor(), keychain, folder.path()};
-  cache::Cache cache{context.get_executor(), folder.path(), device_of(device_keys, keychain)};
-  settings::StoreFiles files{folder.path(), context.get_executor()};
+  CachedDeviceKeys device_keys{keychain, folder.path()};
+  cache::Cache cache{folder.path(), device_of(device_keys, keychain)};
+  settings::StoreFiles files{folder.path()};
   std::deque<bridge::Event> sent;
   bridge::Events events{[this](bridge::Event event) { sent.push_back(std::move(event)); }};
   Service service;

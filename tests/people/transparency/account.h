@@ -62,8 +62,8 @@ class Account : public test::CommandTest {
   test::TempFolder folder;
   platform::MemorySecretStore secrets;
   account::Keychain keychain{secrets, "vault"};
-  account::CachedDeviceKeys device_keys{context.get_executor(), keychain, folder.path()};
-  cache::Cache cache{context.get_executor(), folder.path(), account::device_of(device_keys, keychain)};
+  account::CachedDeviceKeys device_keys{keychain, folder.path()};
+  cache::Cache cache{folder.path(), account::device_of(device_keys, keychain)};
   account::KeyManagerState keys{context.get_executor()};
   crypto::Key32 data_key = crypto::Key32::random();
   test::KeyLog log{static_cast<uint64_t>(now_ms()) / 1000};

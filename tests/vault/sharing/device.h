@@ -15,9 +15,8 @@ namespace vostel::vault {
 class Device {
  public:
   Device(const rt::Executor& back_end, const people::Person& person, people::PersonCheck& people)
-      : cache_(back_end, folder_.path(),
-               {.keys = keys_of_device,
-                .prepare_new = [](auto&, auto&) -> cache::CacheResult<void> { return {}; }}),
+      : cache_(folder_.path(), {.keys = keys_of_device,
+                                .prepare_new = [](auto&, auto&) -> cache::CacheResult<void> { return {}; }}),
         keys(back_end) {
     keys.make_states_with([this](account::Scope& scope) {
       scope.make<people::TeamKeyManagerState>();
