@@ -14,6 +14,15 @@ struct Commands : Account {
   json::value ask(std::string name, json::object more = {}) {
     return call(std::move(name), with(std::move(more)));
   }
+
+  /// Returns the outcome of the account's own audit of the log's answer.
+  std::string audit(json::value answer) {
+    return json::serialize(ask("km_kt_self_audit", {{"encryptedX25519PrivateKey", exchange_key.ciphertext},
+                                                    {"x25519PrivateKeyNonce", exchange_key.nonce},
+                                                    {"answer", std::move(answer)}}));
+  }
+  crypto::SealedText exchange_key =
+      crypto::to_text(crypto::seal(me.exchange.secret(), data_key, crypto::label::exchange_key));
 };
 
 TEST_F(Commands, RejectRequestsForAnotherAccount) {
@@ -32,13 +41,6 @@ TEST_F(Commands, RejectRequestsForAnotherAccount) {
 }
 
 TEST_F(Commands, AuditTheAccountsOwnHistory) {
-  auto exchange_key =
-      crypto::to_text(crypto::seal(me.exchange.secret(), data_key, crypto::label::exchange_key));
-  auto audit = [&](json::value answer) {
-    return json::serialize(ask("km_kt_self_audit", {{"encryptedX25519PrivateKey", exchange_key.ciphertext},
-                                                    {"x25519PrivateKeyNonce", exchange_key.nonce},
-                                                    {"answer", std::move(answer)}}));
-  };
   auto may_be_silent_for_three_days = [&] {
     uint64_t due = std::stoull(row("kt_self_due:u1")), first = log.now + 3 * day;
     return due >= first && due < first + day;
@@ -91,17 +93,26 @@ TEST_F(Commands, AuditTheAccountsOwnHistory) {
   EXPECT_EQ(ask("km_kt_adopt_audited", {{"token", "x"}}), nullptr);
 }
 
+/// Someone else replaces the keys for a while, and marks theirs as gone.
+TEST_F(Commands, ReportForeignKeysAlsoAfterAnotherDevicesAudit) {
+  log.publish("u1", me.list(1));
+  put("kt_audited:u1", "0");
+  auto progress = ask("km_kt_audit_progress");
+  EXPECT_EQ(ask("km_kt_adopt_audited", {{"token", progress.at("token")}}), 0);
+
+  log.publish("u1", test::Person("u1").list(2));
+  log.mark_gone("u1");
+  log.publish("u1", me.list(3));
+  EXPECT_EQ(audit(record::to_json(log.history("u1"))),
+            R"({"outcome":"foreign","epochId":1,"revisions":[1]})");
+}
+
 TEST_F(Commands, AcceptTheKeysBeforeAResetThatFollowedAnOlderReleasesAudit) {
   log.publish("u1", test::Person("u1").list(1));
   log.mark_gone("u1");
   log.publish("u1", me.list(2));
   put("kt_audited:u1", "0");  // older releases didn't store the keys
-  auto exchange_key =
-      crypto::to_text(crypto::seal(me.exchange.secret(), data_key, crypto::label::exchange_key));
-  auto outcome = ask("km_kt_self_audit", {{"encryptedX25519PrivateKey", exchange_key.ciphertext},
-                                          {"x25519PrivateKeyNonce", exchange_key.nonce},
-                                          {"answer", record::to_json(log.history("u1"))}});
-  EXPECT_EQ(json::serialize(outcome), R"({"outcome":"clean","epochId":1,"newest":2})");
+  EXPECT_EQ(audit(record::to_json(log.history("u1"))), R"({"outcome":"clean","epochId":1,"newest":2})");
 }
 
 TEST_F(Commands, CheckThePromisesOfTheLog) {
