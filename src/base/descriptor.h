@@ -4,6 +4,8 @@
 
 #include <utility>
 
+#include "base/bytes.h"
+
 namespace vostel {
 
 /// A file descriptor, or a negative number for none. Closes it when dropped.
@@ -27,5 +29,8 @@ class Descriptor {
  private:
   int fd_;
 };
+
+/// Writes everything, or fails and sets errno.
+bool write_all(int fd, ByteView bytes);
 
 }  // namespace vostel

@@ -29,16 +29,6 @@ constexpr std::string_view unfinished = ".new-";
 /// The name of a file that was set aside ends with this and a number.
 constexpr std::string_view broken = ".broken-";
 
-bool write_all(int fd, ByteView content) {
-  while (!content.empty()) {
-    ssize_t written = ::write(fd, content.data(), content.size());
-    if (written < 0 && errno == EINTR) continue;
-    if (written < 0) return false;
-    content = content.subspan(static_cast<size_t>(written));
-  }
-  return true;
-}
-
 /// Writes a new file next to the old one, and renames it to the old one's name.
 Result<void, FileError> put_in_place(const fs::path& path, ByteView content, unsigned mode,
                                      int (*flush)(int fd)) {
@@ -57,6 +47,16 @@ Result<void, FileError> put_in_place(const fs::path& path, ByteView content, uns
 }
 
 }  // namespace
+
+bool write_all(int fd, ByteView bytes) {
+  while (!bytes.empty()) {
+    ssize_t written = ::write(fd, bytes.data(), bytes.size());
+    if (written < 0 && errno == EINTR) continue;
+    if (written < 0) return false;
+    bytes = bytes.subspan(static_cast<size_t>(written));
+  }
+  return true;
+}
 
 Result<Bytes, FileError> read_file(const fs::path& path, size_t limit) {
   Descriptor file(::open(path.c_str(), O_RDONLY | O_CLOEXEC | O_NONBLOCK));  // a pipe would wait for a writer

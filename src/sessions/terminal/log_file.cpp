@@ -64,14 +64,9 @@ Result<void> check_free_space(const fs::path& folder, uint64_t least) {
               fmt::format("{} bytes free", free));
 }
 
-Result<void> write_all(int fd, ByteView bytes) {
-  while (!bytes.empty()) {
-    ssize_t written = ::write(fd, bytes.data(), bytes.size());
-    if (written < 0 && errno == EINTR) continue;
-    if (written < 0) return std::unexpected(log_io_error(errno));
-    bytes = bytes.subspan(size_t(written));
-  }
-  return {};
+Result<void> write_to(int file, ByteView bytes) {
+  if (write_all(file, bytes)) return {};
+  return std::unexpected(log_io_error(errno));
 }
 
 }  // namespace
@@ -117,11 +112,6 @@ std::string log_file_stem(std::string_view label, const std::tm& local_time) {
          std::string(time.data(), std::strftime(time.data(), time.size(), "%Y-%m-%d_%H%M%S", &local_time));
 }
 
-int LogDescriptor::close() {
-  int fd = std::exchange(fd_, -1);
-  return fd < 0 || ::close(fd) == 0 || errno == EINTR ? 0 : errno;
-}
-
 OwnerOnlyError::operator Error() const {
   if (error_number != 0) return log_io_error(error_number);
   return {
@@ -131,13 +121,13 @@ OwnerOnlyError::operator Error() const {
 }
 
 Result<OwnerOnlyFile, OwnerOnlyError> create_owner_only_file(const fs::path& path, bool allow_unprotected) {
-  OwnerOnlyFile created{LogDescriptor(::open(path.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0600)),
+  OwnerOnlyFile created{Descriptor(::open(path.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0600)),
                         false};
-  if (created.file.get() < 0) return std::unexpected(OwnerOnlyError{errno});
+  if (created.file < 0) return std::unexpected(OwnerOnlyError{errno});
   // Some file systems ignore permissions, so check those that the file has got.
   struct stat status;
-  created.is_private = ::fstat(created.file.get(), &status) == 0 && status.st_uid == ::geteuid() &&
-                       (status.st_mode & 077) == 0;
+  created.is_private =
+      ::fstat(created.file, &status) == 0 && status.st_uid == ::geteuid() && (status.st_mode & 077) == 0;
   if (created.is_private || allow_unprotected) return created;
   ::unlink(path.c_str());
   return std::unexpected(OwnerOnlyError{0});
@@ -178,20 +168,20 @@ Result<void> LogFile::write(ByteView bytes) {
   }
   size_ += bytes.size();
   if (buffer_.size() + bytes.size() > buffer_size) TRY(flush());
-  if (bytes.size() >= buffer_size) return write_all(file_.get(), bytes);
+  if (bytes.size() >= buffer_size) return write_to(file_, bytes);
   append(buffer_, bytes);
   return {};
 }
 
 Result<void> LogFile::flush() {
-  auto written = write_all(file_.get(), buffer_);
+  auto written = write_to(file_, buffer_);
   buffer_.clear();
   return written;
 }
 
 Result<void> LogFile::close() {
-  if (int error = file_.close()) return std::unexpected(log_io_error(error));
-  return {};
+  if (file_.close() == 0 || errno == EINTR) return {};
+  return std::unexpected(log_io_error(errno));
 }
 
 void LogFile::remove_if_empty() {

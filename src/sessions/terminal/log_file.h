@@ -2,6 +2,7 @@
 
 #include <ctime>
 
+#include "base/descriptor.h"
 #include "base/file.h"
 
 namespace vostel::sessions {
@@ -13,25 +14,8 @@ Error log_io_error(int error_number);
 /// "web 01/prod".
 std::string log_file_stem(std::string_view label, const std::tm& local_time);
 
-/// A file that is open for writing, or none.
-class LogDescriptor {
- public:
-  explicit LogDescriptor(int fd = -1) : fd_(fd) {}
-  LogDescriptor(LogDescriptor&& other) noexcept : fd_(std::exchange(other.fd_, -1)) {}
-  LogDescriptor& operator=(LogDescriptor&& other) noexcept {
-    std::swap(fd_, other.fd_);
-    return *this;
-  }
-  ~LogDescriptor() { close(); }
-  int get() const { return fd_; }
-  int close();  ///< returns the error number, or 0
-
- private:
-  int fd_;
-};
-
 struct OwnerOnlyFile {
-  LogDescriptor file;
+  Descriptor file;
   bool is_private;  ///< false on a file system without permissions
 };
 
@@ -78,7 +62,7 @@ class LogFile {
   std::string name_;  ///< of the first part
   int part_ = 1;
   fs::path path_;
-  LogDescriptor file_;
+  Descriptor file_{-1};
   uint64_t size_ = 0;  ///< of this part, including the buffer
   Bytes buffer_;
 };
