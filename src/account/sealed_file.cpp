@@ -1,7 +1,5 @@
 #include "account/sealed_file.h"
 
-#include <fmt/format.h>
-
 #include "base/log.h"
 #include "crypto/hash.h"
 
@@ -11,10 +9,6 @@ namespace {
 constexpr Log log{"vostel_lib::crypto::sealed_file"};
 
 constexpr size_t largest_file = 64 << 20;
-
-fs::path path_in(const fs::path& folder, std::string_view user_id, std::string_view ending) {
-  return folder / (crypto::sha256_hex(as_bytes(user_id)) + std::string(ending));
-}
 
 }  // namespace
 
@@ -55,39 +49,18 @@ Result<void> SealedFile::write(const json::value& contents) {
   return {};
 }
 
-SealedFile known_hosts_file(const fs::path& folder, std::string_view user_id,
-                            const crypto::DeviceKeys& keys) {
-  return {path_in(folder, user_id, ".bin"), crypto::known_hosts_document, keys.known_hosts,
-          fmt::format(crypto::label::known_hosts_file, user_id)};
-}
-
-SealedFile agent_access_file(const fs::path& folder, AgentFile file, std::string_view user_id,
-                             const crypto::DeviceKeys& keys) {
-  struct Names {
-    std::string_view kind, ending;
-  };
-  constexpr Names names[] = {{"access", ".bin"}, {"activity", ".activity.bin"}, {"grants", ".grants.bin"}};
-  auto [kind, ending] = names[static_cast<size_t>(file)];
-  return {path_in(folder, user_id, ending), crypto::agent_access_document, keys.agent_access,
-          fmt::format(crypto::label::agent_access_file, kind, user_id)};
-}
-
-SealedFile session_log_folder_file(const fs::path& folder, std::string_view user_id,
-                                   const crypto::DeviceKeys& keys) {
-  return {path_in(folder / "session-log-folder", user_id, ".bin"), crypto::session_log_folder_document,
-          keys.session_log_folder, fmt::format(crypto::label::session_log_folder_file, user_id)};
+fs::path account_file(const fs::path& folder, std::string_view user_id, std::string_view ending) {
+  return folder / (crypto::sha256_hex(as_bytes(user_id)) + std::string(ending));
 }
 
 Result<void> remove_account_files(const fs::path& data_folder, std::string_view user_id) {
-  auto sealed = path_in({}, user_id, ".").native(), plain = std::string(user_id) + ".json";
+  auto sealed = account_file({}, user_id, ".").native(), plain = std::string(user_id) + ".json";
   Result<void> result;
-  for (auto& [folder, beginning] :
-       std::initializer_list<std::pair<const char*, const std::string&>>{{"known-hosts", sealed},
-                                                                         {"agent-access", sealed},
-                                                                         {"session-log-folder", sealed},
-                                                                         {"backups", plain}}) {
-    for (auto& path : paths_in(data_folder / folder)) {
-      if (!path.filename().native().starts_with(beginning)) continue;
+  for (auto& folder : paths_in(data_folder)) {
+    if (!fs::is_directory(fs::symlink_status(folder))) continue;
+    for (auto& path : paths_in(folder)) {
+      auto name = path.filename().native();
+      if (!name.starts_with(sealed) && !name.starts_with(plain)) continue;
       std::error_code error;
       fs::remove(path, error);
       if (error) result = fail("Some files of the account could not be deleted: " + error.message());

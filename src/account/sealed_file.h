@@ -64,18 +64,12 @@ class SealedFile {
   Seen seen_ = Seen::nothing;
 };
 
-SealedFile known_hosts_file(const fs::path& folder, std::string_view user_id, const crypto::DeviceKeys& keys);
+/// The path for a file of an account, in the folder that has such files of all accounts. `ending` begins with
+/// a dot.
+fs::path account_file(const fs::path& folder, std::string_view user_id, std::string_view ending);
 
-enum class AgentFile { access, activity, grants };
-SealedFile agent_access_file(const fs::path& folder, AgentFile file, std::string_view user_id,
-                             const crypto::DeviceKeys& keys);
-
-/// `folder` is the folder of the session logs' settings.
-SealedFile session_log_folder_file(const fs::path& folder, std::string_view user_id,
-                                   const crypto::DeviceKeys& keys);
-
-/// Deletes all these documents of an account and its backup settings, including copies that were set aside.
-/// `data_folder` has a subfolder for each kind.
+/// Deletes what bears the account's name in any folder of the data folder: its sealed files, also those that
+/// were set aside, and its backup settings.
 Result<void> remove_account_files(const fs::path& data_folder, std::string_view user_id);
 
 }  // namespace vostel::account

@@ -1,6 +1,7 @@
 #include "connect/known_hosts.h"
 
 #include "base/log.h"
+#include "crypto/labels.h"
 #include "rt/threads.h"
 
 namespace vostel::connect {
@@ -132,8 +133,10 @@ Task<Result<std::shared_ptr<KnownHostsStore::File>>> KnownHostsStore::file() {
   // Another task may have opened the file in the meantime, and there must be only one File object for it.
   if (!device_keys)
     log.warn("[KnownHosts] No device key; using the synced pins only");
-  else if (!file_)
-    file_ = std::make_shared<File>(account::known_hosts_file(folder_, *scope_.user_id(), **device_keys));
+  else if (auto& user = *scope_.user_id(); !file_)
+    file_ = std::make_shared<File>(
+        account::SealedFile(account::account_file(folder_, user, ".bin"), crypto::known_hosts_document,
+                            (*device_keys)->known_hosts, fmt::format(crypto::label::known_hosts_file, user)));
   co_return file_;
 }
 

@@ -233,7 +233,8 @@ TEST_F(LocalVaults, LeaveNoFilesWhenRemovedAndReportRemainingSecrets) {
   std::string digest = crypto::sha256_hex(as_bytes(id));
   std::vector<fs::path> theirs{
       folder / "known-hosts" / (digest + ".bin"), folder / "agent-access" / (digest + ".grants.bin"),
-      folder / "session-log-folder" / (digest + ".bin"), folder / "backups" / (id + ".json")};
+      folder / "session-log-folder" / (digest + ".bin"), folder / "backups" / (id + ".json"),
+      folder / "another-kind" / (digest + ".bin.broken-1")};
   fs::path of_others = folder / "known-hosts" / "other.bin";
   for (auto& file : theirs) test::must(make_private_folder(file.parent_path()));
   for (auto& file : theirs) test::must(write_file(file, {}));

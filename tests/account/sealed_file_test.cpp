@@ -13,7 +13,9 @@ using test::must;
 
 class SealedFiles : public testing::Test {
  protected:
-  SealedFile open(std::string_view user_id = "u1") { return known_hosts_file(folder, user_id, keys); }
+  SealedFile open(std::string user_id = "u1") {
+    return {account_file(folder, user_id, ".bin"), crypto::known_hosts_document, keys.known_hosts, user_id};
+  }
   std::vector<fs::path> files() {
     std::vector<fs::path> found;
     for (auto& entry : fs::directory_iterator(folder)) found.push_back(entry.path());

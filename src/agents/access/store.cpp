@@ -1,13 +1,12 @@
 #include "agents/access/store.h"
 
 #include "base/log.h"
+#include "crypto/labels.h"
 
 namespace vostel::agents {
 namespace {
 
 constexpr Log log{"vostel_lib::agents::store"};
-
-using account::AgentFile;
 
 /// Returns the document in a file, an empty one if there is no file, or nothing if the file is damaged and
 /// can never be opened.
@@ -22,13 +21,19 @@ Result<std::optional<T>> load_unless_broken(account::SealedFile& file, std::stri
   return std::nullopt;
 }
 
+account::SealedFile sealed_file(const fs::path& data_folder, std::string_view user_id,
+                                const crypto::DeviceKeys& keys, std::string_view kind,
+                                std::string_view ending) {
+  return {account::account_file(data_folder / "agent-access", user_id, ending), crypto::agent_access_document,
+          keys.agent_access, fmt::format(crypto::label::agent_access_file, kind, user_id)};
+}
+
 }  // namespace
 
 AgentStore::AgentStore(const fs::path& data_folder, std::string_view user_id, const crypto::DeviceKeys& keys)
-    : access_(account::agent_access_file(data_folder / "agent-access", AgentFile::access, user_id, keys)),
-      grants_(account::agent_access_file(data_folder / "agent-access", AgentFile::grants, user_id, keys)),
-      activity_(
-          account::agent_access_file(data_folder / "agent-access", AgentFile::activity, user_id, keys)) {}
+    : access_(sealed_file(data_folder, user_id, keys, "access", ".bin")),
+      grants_(sealed_file(data_folder, user_id, keys, "grants", ".grants.bin")),
+      activity_(sealed_file(data_folder, user_id, keys, "activity", ".activity.bin")) {}
 
 Result<Documents> AgentStore::load() {
   std::lock_guard lock(mutex_);

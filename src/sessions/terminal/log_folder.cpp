@@ -9,6 +9,7 @@
 #include "base/random.h"
 #include "base/text.h"
 #include "crypto/hash.h"
+#include "crypto/labels.h"
 #include "sessions/terminal/log_file.h"
 
 namespace vostel::sessions {
@@ -51,13 +52,13 @@ Result<bool> check_log_folder_writable(const fs::path& folder) {
 
 LogFolder::LogFolder(fs::path data_folder, const std::string& user_id, account::DeviceKeys keys)
     : data_(std::move(data_folder)), user_id_(user_id), keys_(std::move(keys)) {
-  std::string digest = crypto::sha256_hex(as_bytes(user_id));
-  setting_path_ = data_ / "session-log-folder" / (digest + ".bin");
-  default_ = data_ / "session-logs" / digest.substr(0, 16);
+  setting_path_ = account::account_file(data_ / "session-log-folder", user_id, ".bin");
+  default_ = data_ / "session-logs" / crypto::sha256_hex(as_bytes(user_id)).substr(0, 16);
 }
 
 account::SealedFile LogFolder::setting() const {
-  return account::session_log_folder_file(data_, user_id_, *keys_);
+  return {setting_path_, crypto::session_log_folder_document, keys_->session_log_folder,
+          fmt::format(crypto::label::session_log_folder_file, user_id_)};
 }
 
 Result<std::optional<StoredLogFolder>> LogFolder::read_log_folder_setting() const {
