@@ -71,6 +71,10 @@ bool contains(const Texts& texts, std::string_view text) {
   return std::ranges::find(texts, text) != std::end(texts);
 }
 
+bool is_off(const ConfigLine* line) {
+  return line && contains(std::array{"no", "false"}, normalized(line->words[0]));
+}
+
 /// Reads a LocalForward that listens on this computer only. Returns nothing for other kinds.
 std::optional<ForwardSpec> read_forward(const std::vector<std::string>& words) {
   if (words.size() != 2) return {};
@@ -193,9 +197,10 @@ class Scan {
                      .port = TRY(resolved.port()),
                      .username = resolved.user()};
     TRY(read_route(host, resolved, jumps));
-    host.keyPaths = resolved.first("identityfile")
-                        ? identity_files(resolved, destination.host, home_, local_user_)
-                        : default_keys_;
+    if (!is_off(resolved.first("pubkeyauthentication")))
+      host.keyPaths = resolved.first("identityfile")
+                          ? identity_files(resolved, destination.host, home_, local_user_)
+                          : default_keys_;
 
     std::set<std::string_view> seen;
     std::set<uint16_t> ports;

@@ -43,7 +43,8 @@ std::string told(std::map<std::string, std::vector<std::string>> values, const s
   std::vector<std::string> keys;
   for (auto& path : values["identityfile"]) {
     if (path.starts_with("~")) path.replace(0, 1, home);
-    if (path != "none" && std::filesystem::exists(path)) keys.push_back(path);
+    bool is_used = path != "none" && values["pubkeyauthentication"][0] != "false";
+    if (is_used && std::filesystem::exists(path)) keys.push_back(path);
   }
   auto& jumps = values["proxyjump"];
   for (auto& way : jumps) way = way.substr(way.starts_with("ssh://") ? 6 : 0);
@@ -85,6 +86,7 @@ constexpr std::string_view configurations[] = {
     "Host web\n IdentityFile ~/.ssh/work\n IdentityFile ~/.ssh/work\nHost *\n IdentityFile \"~/.ssh/my "
     "key\"\n",
     "Host web\n IdentityFile none\nHost db\n User x\n",
+    "Host web\n PubkeyAuthentication no\n IdentityFile ~/.ssh/work\nHost db\n PubkeyAuthentication yes\n",
 };
 
 TEST_F(Scans, FindTheSameSettingsAsSsh) {
