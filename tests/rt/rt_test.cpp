@@ -224,7 +224,10 @@ TEST(Mutex, ServesALongQueueQuickly) {
     {
       auto held = co_await mutex.lock();
       for (int i = 0; i < 20'000; ++i)
-        rt::spawn(executor, [](rt::Mutex& mutex) -> Task<> { (void)co_await mutex.lock(); }(mutex));
+        rt::spawn(executor, [](rt::Mutex& mutex) -> Task<> {
+          auto lock = co_await mutex.lock();
+          co_await rt::asio::post(co_await rt::asio::this_coro::executor, rt::asio::use_awaitable);
+        }(mutex));
       co_await rt::asio::post(executor, rt::asio::use_awaitable);
     }
     EXPECT_TRUE(co_await rt::within(10s, mutex.lock()));
