@@ -150,6 +150,19 @@ test.concurrent("a selected word isn't copied any more once its line has left th
   expect(await copied()).toBe("precious")
 })
 
+test.concurrent("the menu of a disconnected terminal reconnects it, or all", async () => {
+  await using server = await Sshd.start()
+  await using app = await App.start()
+  await openTerminal(app, server)
+  await app.strike([keys.control, keys.shift, "r"])
+  await app.sees(/[$#]\s[^]*[$#]\s*$/)
+  server.drop()
+  await app.sees(/Disconnected[^]*Disconnected/)
+  await app.press("Menu")
+  await app.press("Reconnect all")
+  await app.sees(/reconnected[^]*reconnected/)
+})
+
 test.concurrent("only the lines of a terminal that have changed are drawn again", async () => {
   await using server = await Sshd.start()
   await using app = await App.start()

@@ -31,14 +31,15 @@ export function actionsAt(place: Element, near = false): Action[][] {
 }
 
 /** Offers actions inside an element, for menus and keys. Returns the element's ref. `groups` receives the element that
- *  has the focus or was clicked. */
+ *  has the focus or was clicked. An action with the same label further inside replaces this one. */
 export function useActions(groups: (place: Element) => Actions[]): RefCallback<HTMLElement> {
   const latest = useRef(groups)
   latest.current = groups
   return useCallback((element: HTMLElement | null) => {
     const offer = (event: Event) => {
       for (const group of latest.current(event.target as Element)) {
-        const possible = group.filter((action) => !!action)
+        const inner = new Set((event as Offers).groups.flat().map(({ label }) => label))
+        const possible = group.filter((action) => !!action).filter(({ label }) => !inner.has(label))
         if (possible.length) (event as Offers).groups.push(possible)
       }
       const { near, groups } = event as Offers

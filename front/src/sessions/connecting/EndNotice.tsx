@@ -1,7 +1,9 @@
 import type { SessionTab } from "../../backend"
 import { type StateName, State } from "../../ui/State"
 import { reasonOf } from "../../ui/text"
-import { useOtherWays } from "./otherWays"
+import { useHosts } from "../../vault/hosts/store"
+import { useWorkspace } from "../../workspace/workspace"
+import { waysOn } from "./otherWays"
 import "./EndNotice.css"
 
 interface EndNoticeProps {
@@ -23,7 +25,9 @@ const withStop = (text: string) => (/[^.!?…]$/.test(text) ? `${text}.` : text)
 /** Shows in a pane that its session has ended, and offers ways to continue. */
 export function EndNotice({ tab, state, what, why, connecting, inUse, close, connect }: EndNoticeProps) {
   const reason = withStop(reasonOf(why))
-  const others = useOtherWays(tab, state === "failed")
+  useWorkspace() // other panes may disconnect, too
+  useHosts()
+  const [again, ...others] = connect ? waysOn(tab, state === "failed", connect) : []
   return (
     <div
       className={`notice ${state}`}
@@ -36,7 +40,7 @@ export function EndNotice({ tab, state, what, why, connecting, inUse, close, con
       <span className="why" title={reason}>
         {reason}
       </span>
-      {connect && (
+      {again && (
         <div className="buttons">
           <button tabIndex={-1} onClick={close}>
             Close
@@ -46,8 +50,8 @@ export function EndNotice({ tab, state, what, why, connecting, inUse, close, con
               {label}
             </button>
           ))}
-          <button tabIndex={-1} className={inUse ? "main" : ""} disabled={connecting} onClick={connect}>
-            Reconnect {inUse && <small>Enter</small>}
+          <button tabIndex={-1} className={inUse ? "main" : ""} disabled={connecting} onClick={again.act}>
+            {again.label} {inUse && <small>Enter</small>}
           </button>
         </div>
       )}

@@ -11,12 +11,14 @@ import { connectAsOf } from "./connectAs"
 import { jumpHostsOf } from "../../vault/hosts/route"
 import { connectPane, disconnectedPanes } from "./paneConnections"
 
-/** Returns what may help a disconnected pane besides retrying. */
-export function useOtherWays(tab: SessionTab, failed: boolean): Action[] {
+/** Returns what may help a disconnected pane, for its notice and its menu. `connect` reconnects the pane, which is the
+ *  first of them. */
+export function waysOn(tab: SessionTab, failed: boolean, connect: () => unknown): Action[] {
   const { id, hostId, status, type, metadata } = tab
-  const isOneOfSeveral = useWorkspace((state) => status === "error" && disconnectedPanes(state).length > 1)
-  const hosts = useHosts(({ hosts }) => hosts)
+  const { hosts } = useHosts.getState()
   const chosen = connectAsOf(tab)
+  // Terminals receive the Enter key themselves.
+  const again = { label: "Reconnect", act: connect, ...(type !== "ssh" && { keys: "Enter" }) }
   const all = () => disconnectedPanes(useWorkspace.getState())
   const reconnect = () =>
     all()
@@ -56,8 +58,10 @@ export function useOtherWays(tab: SessionTab, failed: boolean): Action[] {
     },
   }
 
+  const isOneOfSeveral = status === "error" && all().length > 1
   const connectAll = { label: "Reconnect all", act: () => all().forEach(({ connect }) => connect()) }
   return [
+    again,
     ...(failed && hostId ? [edit] : []),
     ...(failed && hostId && mayConnectAs ? [connectAs] : []),
     ...(failed && needsTerminal ? [terminal] : []),

@@ -3,6 +3,7 @@ import { useQuestions } from "../../ui/questions"
 import { plain } from "../../ui/text"
 import { isRoot } from "../../workspace/workspace"
 import { EndNotice } from "../connecting/EndNotice"
+import { waysOn } from "../connecting/otherWays"
 import { copyTo } from "./copying"
 import { editPath, listActions } from "./listActions"
 import { type SideName, listsOf, otherSide } from "./lists"
@@ -31,10 +32,7 @@ export function HostSide({ tab, side, inUse, isConnected, isKnown, close }: Host
   const isDenied = listsOf(id).remote.use(() => listsOf(id).remote.deniedPath !== null)
   const owner = inUse && side === "remote"
   const connect = () => connectFiles(id)
-  const again = [
-    [!isConnecting && { label: "Reconnect", keys: "Enter", act: connect }],
-    [editPath(id, "remote")],
-  ]
+  const again = () => [isConnecting ? [] : waysOn(tab, !isKnown, connect), [editPath(id, "remote")]]
   return (
     <Side
       tab={tab}
@@ -43,7 +41,7 @@ export function HostSide({ tab, side, inUse, isConnected, isKnown, close }: Host
       owner={owner}
       className={asRoot ? "as-root" : ""}
       isAway={!isConnected}
-      actions={() => (isConnected ? listActions(tab, "remote", true) : again)}
+      actions={() => (isConnected ? listActions(tab, "remote", true) : again())}
       buttons={
         <>
           {metadata.elevatedVia && isConnected && (

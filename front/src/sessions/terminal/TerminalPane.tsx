@@ -7,12 +7,13 @@ import { ownsKeyboard, passKeyboardOn } from "../../ui/keyboard"
 import { openMenu } from "../../ui/Menu"
 import { plain } from "../../ui/text"
 import { Connecting } from "../connecting/Connecting"
+import { waysOn } from "../connecting/otherWays"
 import { openFiles } from "../files/sessions"
 import { forwardPort } from "../forwards/TerminalForward"
 import type { PaneProps } from "../kinds"
 import { Find } from "./Find"
 import { mayOpen, openLink } from "./links"
-import { Notices, useNotices } from "./notices"
+import { Notices, hasFailed, useNotices } from "./notices"
 import { hearPastes, pasteInto } from "./pasting"
 import { LogFailure } from "./SessionLog"
 import { showHostKey } from "./HostKeyDetails"
@@ -26,6 +27,7 @@ export function TerminalPane(props: PaneProps) {
   const place = useRef<HTMLDivElement>(null)
   const [finding, setFinding] = useState(false)
   const agent = useAgentIn(sshSessionId)
+  const isOver = status === "error" || status === "disconnected"
   const noticed = useNotices((all) => !!all[id]?.length)
 
   useLayoutEffect(() => {
@@ -45,6 +47,7 @@ export function TerminalPane(props: PaneProps) {
   ]
   const actions = useActions(() => [
     aboutLink(screenOf(id).link()),
+    isOver ? waysOn(tab, hasFailed(id), () => connect(id)) : [],
     [
       screenOf(id).selection() && {
         label: "Copy",

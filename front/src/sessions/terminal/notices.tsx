@@ -35,6 +35,9 @@ export const connectedAgain = (pane: string) =>
     [pane]: noticesOf(pane).map((notice) => (notice.again ? notice : { ...notice, again: Date.now() })),
   })
 
+/** Returns whether the last attempt to connect a terminal failed. */
+export const hasFailed = (pane: string) => noticesOf(pane).at(-1)?.state === "failed"
+
 interface NoticesProps extends PaneProps {
   /** Reconnects the terminal. */
   connect: () => unknown
