@@ -2,15 +2,24 @@ import type { Terminal } from "@xterm/xterm"
 
 import { coreOf } from "./xtermCore"
 
-/** Compares inverse text with the color that it's drawn over. The library compares the default text color with itself,
- *  and draws a gray instead of the background's color. Call it once the terminal is shown. */
-export function contrastInverseText(terminal: Terminal) {
+/** Returns a cell that the library takes for a letter if it's a part of a box. Otherwise it would give such lines no
+ *  minimum contrast, and with them the text that follows in the same colors. */
+function asText<Cell extends { getCode(): number }>(cell: Cell): Cell {
+  const code = cell.getCode()
+  return code >= 0x2500 && code <= 0x257f ? Object.assign(Object.create(cell), { getCode: () => 0 }) : cell
+}
+
+/** Gives all text a minimum contrast. Call it once the terminal is shown.
+ *
+ *  Inverse text is compared with the color that it's drawn over. The library compares the default text color with
+ *  itself, and draws a gray instead of the background's color. */
+export function contrastText(terminal: Terminal) {
   const rows = coreOf(terminal)._renderService!._renderer.value._rowFactory
   const apply = rows._applyMinimumContrast.bind(rows)
   rows._applyMinimumContrast = (span, background, text, cell, ...drawnOver) => {
     const colours = rows._themeService.colors
     const swapped = cell.isInverse() && text === colours.foreground
-    return apply(span, background, swapped ? colours.background : text, cell, ...drawnOver)
+    return apply(span, background, swapped ? colours.background : text, asText(cell), ...drawnOver)
   }
 }
 

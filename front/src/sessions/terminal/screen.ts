@@ -6,14 +6,7 @@ import { type SessionEnd, call, on } from "../../backend"
 import type { Palette } from "../../ui/palettes"
 import { currentPalette, onThemeChange } from "../../ui/theme"
 import { countCells } from "./cellWidths"
-import {
-  contrastInverseText,
-  drawNow,
-  drawRarely,
-  drawScrolling,
-  keepEqualLines,
-  leaveFieldAlone,
-} from "./drawing"
+import { contrastText, drawNow, drawRarely, drawScrolling, keepEqualLines, leaveFieldAlone } from "./drawing"
 import { Echo } from "./echo"
 import { sendMissingKeys } from "./missingKeys"
 import { sendCompositions } from "./composing"
@@ -140,7 +133,7 @@ export class Screen {
     if (!this.element.isConnected) return
     if (!this.terminal.element) {
       this.terminal.open(this.element)
-      contrastInverseText(this.terminal)
+      contrastText(this.terminal)
       drawRarely(this.terminal, () => this.pauseBetweenFrames())
       drawScrolling(this.terminal)
       keepEqualLines(this.terminal)

@@ -47,7 +47,7 @@ interface RowFactory {
     span: HTMLElement,
     background: Colour,
     text: Colour,
-    cell: { isInverse(): number },
+    cell: { isInverse(): number; getCode(): number },
     ...drawnOver: (Colour | undefined)[]
   ): boolean
 }
