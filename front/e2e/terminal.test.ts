@@ -163,6 +163,19 @@ test.concurrent("the menu of a disconnected terminal reconnects it, or all", asy
   await app.sees(/reconnected[^]*reconnected/)
 })
 
+test.concurrent("a notch of the wheel moves three lines in a pager", async () => {
+  await using server = await Sshd.start()
+  await using app = await App.start()
+  await openTerminal(app, server)
+  await app.strike("seq 500 | less", [keys.enter])
+  await app.sees(/^1$/m)
+  app.xdotool("mousemove", 500, 400, "click", 5)
+  await until("the first line is", async () => {
+    const state = await app.run<string>(`return document.querySelector(".xterm-rows").innerText.trim()`)
+    return { done: state.startsWith("4\n"), state }
+  })
+})
+
 test.concurrent("only the lines of a terminal that have changed are drawn again", async () => {
   await using server = await Sshd.start()
   await using app = await App.start()

@@ -85,15 +85,13 @@ const everywhere: Action[] = [
     keys,
     act: () => goHome(page as PageName),
   })),
-  ...[1, 2, 3, 4, 5, 6, 7, 8, 9].map((digit) => ({
-    label: `Tab ${digit}`,
-    keys: `Alt+${digit}`,
-    act: () => {
-      const tab = windowNow().tabIds[digit - 1]
-      return tab && show(tab)
-    },
-  })),
 ]
+
+/** Keys for tabs that don't exist belong to the program in the terminal. */
+const toTab = (): Action[] =>
+  windowNow()
+    .tabIds.slice(0, 9)
+    .map((tab, index) => ({ label: `Tab ${index + 1}`, keys: `Alt+${index + 1}`, act: () => show(tab) }))
 
 const inField = (event: KeyboardEvent) =>
   (event.target as Element).matches(":is(input, textarea, [contenteditable]):not(.xterm-helper-textarea)")
@@ -133,7 +131,7 @@ export function followKeys() {
   const before = (event: KeyboardEvent) => {
     if (!event.ctrlKey && !event.altKey) return
     const stroke = strokeOf(event)
-    const action = everywhere.find(({ keys }) => keys === stroke)
+    const action = [...everywhere, ...toTab()].find(({ keys }) => keys === stroke)
     if (!action || (stroke.includes("Arrow") && inField(event))) return void actOnKeys(event)
     event.preventDefault()
     event.stopPropagation()

@@ -13,6 +13,8 @@ test.each([
   ["2", ctrl, "\0"],
   ["]", ctrl, "\x1d"],
   ["/", { ...ctrl, ...alt }, "\x1b\x1f"],
+  ["#", { ...ctrl, keyCode: 51 }, "#"], // on a German keyboard
+  ["3", { ...ctrl, keyCode: 51 }, undefined],
   ["ü", alt, "\x1bü"],
   ["#", alt, "\x1b#"],
   ["и", { ...alt, keyCode: 66 }, undefined],

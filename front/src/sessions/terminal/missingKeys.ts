@@ -13,6 +13,8 @@ export function missingKey({ key, keyCode, ctrlKey, altKey, shiftKey, metaKey }:
   if (ctrlKey && key === "2") return escape + "\0"
   if (ctrlKey && /^[@[-`{-~/]$/.test(key))
     return escape + String.fromCharCode((key === "/" ? "_" : key).charCodeAt(0) & 0x1f)
+  // The library only looks at the key's code, which is the digit's that shares its key with this sign in the US.
+  if (ctrlKey && !shiftKey && keyCode >= 51 && keyCode <= 56 && /^\D$/.test(key)) return escape + key
   const isLetter = keyCode >= 65 && keyCode <= 90 // the library handles letters of all scripts itself
   if (altKey && !ctrlKey && !isLetter && [...key].length === 1) return escape + key
 }

@@ -43,6 +43,13 @@ const beside = 250
 /** With fewer columns than this, a notice needs more lines. */
 const narrow = 72
 
+/** Returns how many lines an event of the wheel scrolls in a program: three for each notch, as in the scrollback. The
+ *  steps of a touchpad are smaller. */
+function linesOf(event: Event) {
+  const notches = Math.abs((event as unknown as { wheelDeltaY: number }).wheelDeltaY) / 120
+  return Number.isInteger(notches) ? 3 * notches : 1
+}
+
 interface Listener {
   /** Called with text that the user typed here. The screens that it's meant for send it to their hosts: see `type`. */
   typed: (text: string) => void
@@ -112,9 +119,10 @@ export class Screen {
     coreService.isCursorInitialized = true // shows the cursor even before the user has typed here
     terminal.onData((text) => {
       // Mouse reports, and the arrow keys that stand for the wheel, only concern this screen.
-      const byMouse = text.startsWith("\x1b[<") || window.event?.type === "wheel"
-      if (typed && !byMouse) tell.typed(text)
-      else if (typed) this.send(text)
+      const isReport = text.startsWith("\x1b[<")
+      if (typed && isReport) this.send(text)
+      else if (typed && window.event?.type === "wheel") this.send(text.repeat(linesOf(window.event)))
+      else if (typed) tell.typed(text)
       else if (!this.redrawing) this.replies.add(text) // when replaying history, its queries have been answered before
       typed = false
     })
