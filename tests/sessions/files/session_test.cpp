@@ -210,6 +210,11 @@ TEST_F(FilesOnly, OpensAndUploadsWithoutAShell) {
   while (status != "completed" && !HasFailure())
     status = backend.next_payload("sftp-job-status-" + std::string(job.as_string())).at("status");
   EXPECT_EQ(fs::file_size(file + " too"), 3'000'000);
+
+  begin = std::chrono::steady_clock::now();
+  backend.call("sftp_write_file",
+               {{"sessionId", state.at("sessionId")}, {"path", file}, {"content", "replaced"}});
+  EXPECT_LT(std::chrono::steady_clock::now() - begin, std::chrono::seconds(4));
 }
 
 }  // namespace
