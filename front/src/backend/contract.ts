@@ -309,7 +309,8 @@ export interface Commands {
   "sftp.list_unsaved_copies"(args: { userId: string }): PagePath[]
   /** Returns the target as the link names it. */
   "sftp.read_link"(args: { sessionId: string; path: PagePath }): PagePath
-  /** Stops the session's deletions, except those of root, which are scripts on the host. They fail as cancelled. */
+  /** Stops the session's deletions, except those of root, which are scripts on the host. They fail as
+   *  cancelled. */
   "sftp.stop_deleting"(args: { sessionId: string }): null
   sftp_archive_probe_capabilities(args: { sessionId: string }): ArchiveCapabilities
   /** With a folder's id, applies to all of its files. */
