@@ -35,7 +35,7 @@ export interface Secret {
 }
 
 /** Secrets that no host has accepted yet. */
-const untried = new Map<string, Secret & { since: number; save: boolean }>()
+const untried = new Map<string, Secret & { since: number; save: boolean; isTyped: boolean }>()
 
 const idOf = (what: Secret["what"], hostId: string, as: string | undefined) => `${what} ${hostId} ${as ?? ""}`
 
@@ -43,9 +43,10 @@ const idOf = (what: Secret["what"], hostId: string, as: string | undefined) => `
  *  has accepted it: otherwise a mistyped one would be tried after each unlock. */
 export async function giveSecret(secret: Secret, typed: string | null, save: boolean) {
   const id = idOf(secret.what, secret.host.id, secret.as)
+  const isTyped = typed !== null || !!untried.get(id)?.isTyped
   untried.delete(id)
   if (typed !== null) await secret.change(typed)
-  untried.set(id, { ...secret, since: performance.now(), save: save && secret.canSave })
+  untried.set(id, { ...secret, since: performance.now(), save: save && secret.canSave, isTyped })
 }
 
 /** Called when the user cancels the question for a secret. The one that was typed before is wrong. */
@@ -153,10 +154,10 @@ function identityPassword(identity: EntrySummary, host: Host, as: string | undef
     what: "Password",
     whose: isIdentitys ? `the identity ${identity.label}` : `${identity.username}@${host.name}`,
     ...{ host, as, length },
-    rejected: untried.has(idOf("Password", host.id, as)) ? "typed" : isIdentitys ? null : "stored",
+    rejected: untried.get(idOf("Password", host.id, as))?.isTyped ? "typed" : isIdentitys ? null : "stored",
     // The host's own password may be that of another account than the one that was chosen.
     canSave: isIdentitys || !as,
-    change: type,
+    change: (password) => type(password || null),
     forget: () => type(null),
     async accepted(save) {
       const password = await call("host.typed_password", ids)
