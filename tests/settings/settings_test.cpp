@@ -59,7 +59,7 @@ TEST(StoreFile, KeepsAFileThatCouldNotBeRead) {
   ASSERT_TRUE(write_file(folder / "away", as_bytes(R"({"sshHostKeyPolicy":"refuse"})")));
   rt::run([](fs::path path) -> Task<> {
     fs::create_directory(path);
-    StoreFile store(path, co_await rt::asio::this_coro::executor, {{"sshHostKeyPolicy", "always"}});
+    StoreFile store(path, {{"sshHostKeyPolicy", "always"}});
     EXPECT_EQ(Settings(store).host_key_policy(), HostKeyPolicy::always);
     EXPECT_FALSE(co_await store.change({{"theme", "dark"}}));
     fs::remove(path);
