@@ -787,7 +787,7 @@ export interface Approval {
   hostId: string
   hostName: string
   kind: ApprovalKind
-  /** the command, the input for a terminal, the path, or the host key */
+  /** the command, the terminal's input, the path, or the host key */
   detail: string
   /** the terminal for the input */
   terminalId?: string
@@ -2251,8 +2251,8 @@ export interface PanesChanged {
 export type ParkedType = "host" | "vault_key" | "identity" | "folder" | "fingerprint"
 
 export interface PasswordRequired {
-  /** The host's key, if the user hasn't confirmed it on this device. Until then, no password is sent: the page must ask
-   *  about it and call `sftp.confirm_host_key`. */
+  /** The host's key, if the user hasn't confirmed it on this device. Until then, no password is sent: the
+   *  page must ask about it and call `sftp.confirm_host_key`. */
   hostKey?: UnconfirmedKey
 }
 
