@@ -184,6 +184,9 @@ SftpResult<void> TransferQueue::resume(const std::string& id) {
 }
 
 SftpResult<void> TransferQueue::cancel(const std::string& id) {
+  // Those that failed with the connection must not go on after it.
+  if (auto* batch = find_batch(id))
+    for (auto& job : jobs_of_batch(batch->record)) job->cut_off = false;
   auto allows = [](JobStatus status) { return !is_finished(status); };
   return take_step(id, "cancel", allows, JobStatus::cancelled, [&](auto& job) {
     if (job->run) job->run->cancel.cancel();

@@ -1,6 +1,8 @@
 // Transfers of whole folders.
 #include <unistd.h>
 
+#include <csignal>
+
 #include "file_test.h"
 #include "sessions/files/folder_transfer.h"
 
@@ -108,6 +110,26 @@ TEST_F(FolderTest, AppliesTheLastActionToFilesThatAreStillBeingAdded) {
   auto last = all_are_added().back();
   EXPECT_EQ(last.status, paused);
   EXPECT_EQ(last.conflictPolicy, ConflictPolicy::skip);
+}
+
+TEST_F(FolderTest, StaysCancelledWhenTheConnectionReturns) {
+  fs::create_directory(here("folder"));
+  write_text(here("folder/file"), "content");
+  auto folder = must(
+      with_files(prepare_folder(remote, {"s", TransferDirection::upload, here("folder"), there("folder")})));
+  auto id = folder.batch.batchId;
+  kill(server, SIGKILL);
+  lost.insert("s");
+  add(std::move(folder));
+  settle();
+  EXPECT_EQ(queue.jobs("s").at(0).status, failed);
+  must(queue.cancel(id));
+  start_server(openssh);
+  sessions["again"] = remote;
+  queue.take_over("s", "again");
+  settle();
+  EXPECT_EQ(queue.jobs("again").at(0).status, failed);
+  EXPECT_THAT(names_in(there("folder")), IsEmpty());
 }
 
 TEST_F(FolderTest, KeepsUnusualNamesAndDeepFolders) {
