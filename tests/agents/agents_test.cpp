@@ -730,13 +730,14 @@ TEST(Agents, TypeOnlyOnTheLineThatTheUserHasSeen) {
        }) {
     SCOPED_TRACE(name);
     if (program.contains("pipe")) ASSERT_EQ(mkfifo((page.server.home() / "pipe").c_str(), 0600), 0);
-    page.type("tab", "PS1='rea''dy$ '; clear; printf wai''ting; " + program + "\r");
+    // Without a prompt, the shell's line looks like the program's.
+    page.type("tab", "PS1=; clear; printf wai''ting; " + program + "\r");
     if (program.contains("pipe")) pipe.open(page.server.home() / "pipe");
     page.read_until("tab", "waiting");
     auto typing = type(text);
     auto asked = question(page);
     end();
-    page.read_until("tab", "ready$ ");
+    page.read_until("tab", "\x1b[?2004h");
     answer(page, asked, "once");
     EXPECT_THAT(typing.get().text, StartsWith(changed));
   }

@@ -46,7 +46,9 @@ Screen::Position Screen::cursor() const {
   return {static_cast<uint16_t>(cursor_.row), static_cast<uint16_t>(cursor_.column)};
 }
 
-Screen::Line Screen::cursor_line() const { return {passed_ + cursor_.row, text_of(rows_[cursor_.row])}; }
+Screen::Line Screen::cursor_line() const {
+  return {passed_ + cursor_.row, text_of(rows_[cursor_.row]), takes_pastes_};
+}
 
 /// Returns the row's text without trailing blanks.
 std::string Screen::text_of(const Row& row) {
@@ -81,7 +83,7 @@ void Screen::reset() {
   top_ = 0, bottom_ = height_;
   tabs_.clear();
   for (size_t column = 0; column < width_; ++column) tabs_.push_back(column % 8 == 0);
-  alternate_ = insert_ = newline_ = false;
+  alternate_ = insert_ = newline_ = takes_pastes_ = false;
   autowrap_ = true;
   last_printed_ = 0;
 }
@@ -326,6 +328,9 @@ void Screen::set_mode(const Sequence& sequence, bool on) {
         if (on && !alternate_) escape(0, '7');
         show_alternate(on, on);
         if (!on) escape(0, '8');
+        break;
+      case 2004:
+        takes_pastes_ = on;
         break;
     }
   }

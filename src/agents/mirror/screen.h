@@ -30,6 +30,7 @@ class Screen {
   struct Line {
     uint64_t number;
     std::string text;
+    bool takes_pastes;  ///< whether the program knows what is pasted, as shells do. Few others do.
     bool operator==(const Line&) const = default;
   };
   Line cursor_line() const;
@@ -82,7 +83,7 @@ class Screen {
   size_t top_ = 0, bottom_ = usual_rows;  ///< the scroll region; `bottom_` is the row after it
   uint64_t passed_ = 0;                   ///< the number of lines that have left the screen
   std::vector<bool> tabs_;
-  bool alternate_ = false, autowrap_ = true, insert_ = false, newline_ = false;
+  bool alternate_ = false, autowrap_ = true, insert_ = false, newline_ = false, takes_pastes_ = false;
   char32_t last_printed_ = 0;
 };
 
