@@ -15,7 +15,7 @@ Session restored_session(std::string user_id) {
   return {std::move(user_id), crypto::Key32::random(), 1, std::nullopt};
 }
 
-TEST(RestoredSession, SignsInCompletelyOrNotAtAll) {
+TEST(RestoredSession, OpensOnlyWhatTheUserStillWants) {
   rt::run([]() -> Task<> {
     auto executor = co_await rt::asio::this_coro::executor;
     test::TempFolder folder;
@@ -43,9 +43,9 @@ TEST(RestoredSession, SignsInCompletelyOrNotAtAll) {
     EXPECT_TRUE(
         co_await rule("CREATE TRIGGER full BEFORE INSERT ON device_state "
                       "BEGIN SELECT RAISE(ABORT, 'disk full'); END"));
-    EXPECT_FALSE(co_await restore("a", state.wish_to_sign_in()));
-    EXPECT_EQ(state.session(), nullptr);
+    EXPECT_TRUE((co_await restore("a", state.wish_to_sign_in())).value());
     EXPECT_TRUE(co_await rule("DROP TRIGGER full"));
+    state.end_session();
 
     // Another account is opened during the restore: that one stays.
     auto begun = state.wish_to_sign_in();
