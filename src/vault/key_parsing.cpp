@@ -1,6 +1,6 @@
 #include "vault/key_parsing.h"
 
-#include <deque>
+#include <list>
 
 #include "base/log.h"
 #include "rt/threads.h"
@@ -16,7 +16,7 @@ constexpr Log log{"vostel_lib::vault::commands"};
 constexpr size_t at_once = 4;
 
 struct Queue {
-  std::deque<KeyToParse> waiting;
+  std::list<KeyToParse> waiting;
   size_t total, done = 0;
   std::chrono::steady_clock::time_point begun = std::chrono::steady_clock::now();
 };
@@ -52,8 +52,11 @@ Task<> parse(VaultManagerState& vault, KeyToParse task) {
 
 Task<> work_through(VaultManagerState& vault, std::shared_ptr<Queue> queue) {
   while (!queue->waiting.empty()) {
-    auto task = std::move(queue->waiting.front());
-    queue->waiting.pop_front();
+    auto next =
+        std::ranges::find_if(queue->waiting, [&](auto& task) { return vault.is_awaited(task.entry_id); });
+    if (next == queue->waiting.end()) next = queue->waiting.begin();
+    auto task = std::move(*next);
+    queue->waiting.erase(next);
     co_await parse(vault, std::move(task));
     if (++queue->done == queue->total)
       log.info("[VaultManager] vm_load_key_entries: Phase 2 complete - parsed {} keys in {} ms (parallel)",

@@ -14,7 +14,8 @@ struct KeyToParse {
   VaultManagerState::Parsing parsing;  ///< ends when this key has been read or has failed
 };
 
-/// Reads keys in the background, a few at a time, and stores them in the vault. A key that can't be read is
+/// Reads keys in the background, a few at a time, and stores them in the vault. Those that someone waits for
+/// come first. A key that can't be read is
 /// tried again on first use.
 void parse_in_background(account::Scope& scope, VaultManagerState& vault, std::vector<KeyToParse> keys);
 

@@ -76,7 +76,7 @@ void VaultManagerState::store_parsed_key(const std::string& entry_id, const Shar
 
 std::optional<VaultManagerState::Parsing> VaultManagerState::begin_parsing(const std::string& entry_id) {
   auto number = parsing_->last_number + 1;
-  if (!parsing_->running.emplace(entry_id, number).second) {
+  if (!parsing_->running.try_emplace(entry_id, number).second) {
     log.debug("[VaultManager] register_parsing: Skipping {} (already registered)", entry_id);
     return {};
   }
@@ -88,13 +88,23 @@ VaultManagerState::Parsing::~Parsing() {
   if (!table_) return;
   // After the vault was cleared, another reader may have started on the same entry.
   auto found = table_->running.find(entry_id_);
-  if (found == table_->running.end() || found->second != number_) return;
+  if (found == table_->running.end() || found->second.number != number_) return;
   table_->running.erase(found);
   table_->changed.notify_all();
 }
 
 Task<> VaultManagerState::wait_until_ended(std::shared_ptr<ParsingTable> parsing, std::string entry_id) {
-  while (parsing->running.contains(entry_id)) co_await parsing->changed.wait();
+  for (;;) {
+    auto found = parsing->running.find(entry_id);
+    if (found == parsing->running.end()) co_return;
+    found->second.is_awaited = true;
+    co_await parsing->changed.wait();
+  }
+}
+
+bool VaultManagerState::is_awaited(const std::string& entry_id) const {
+  auto found = parsing_->running.find(entry_id);
+  return found != parsing_->running.end() && found->second.is_awaited;
 }
 
 bool VaultManagerState::unload_entry(const std::string& entry_id) {

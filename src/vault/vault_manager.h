@@ -66,6 +66,8 @@ class VaultManagerState {
   /// Returns nothing if the entry's key is already being read.
   std::optional<Parsing> begin_parsing(const std::string& entry_id);
   bool is_parsing(const std::string& entry_id) const { return parsing_->running.contains(entry_id); }
+  /// Whether someone waits for this entry's key to be read, so that it should come before others.
+  bool is_awaited(const std::string& entry_id) const;
   /// Waits until this entry's key is no longer being read, with or without success.
   Task<> parsing_ended(std::string entry_id) const { return wait_until_ended(parsing_, std::move(entry_id)); }
 
@@ -85,7 +87,11 @@ class VaultManagerState {
  private:
   struct ParsingTable {
     explicit ParsingTable(const rt::Executor& executor) : changed(executor) {}
-    std::unordered_map<std::string, uint64_t> running;  ///< by entry, with the number of its reader
+    struct Reader {
+      uint64_t number;
+      bool is_awaited = false;
+    };
+    std::unordered_map<std::string, Reader> running;  ///< by entry
     uint64_t last_number = 0;
     rt::Signal changed;
   };

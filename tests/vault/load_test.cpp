@@ -84,6 +84,15 @@ TEST_F(Loading, ReadsOtherKeysWhenOneCannotBeRead) {
   EXPECT_FALSE(has_parsed_key("nonsense"));
 }
 
+TEST_F(Loading, ReadsTheKeyThatAConnectionWaitsForFirst) {
+  std::vector<EncryptedEntry> entries;
+  auto slow = new_key("secret");
+  for (int i = 0; i < 24; ++i) entries.push_back(ssh_key(fmt::format("k{}", i), slow, "secret"));
+  load_keys(entries);
+  EXPECT_TRUE(has_parsed_key("k23"));
+  EXPECT_FALSE(state().parsed_key("k22"));
+}
+
 TEST_F(Loading, ReportsAResultForEachEntry) {
   auto token = seal(
       "token",
