@@ -12,10 +12,9 @@ constexpr Log log{"vostel_lib::cache::encryption"};
 
 std::unexpected<cache::CacheError> refuse_seed(const platform::SecretStoreError& error) {
   using enum cache::Kind;
-  auto failure = "Failed to load/generate device seed: " + error.reason;
-  log.error("[Encryption] {}", failure);
+  log.error("[Encryption] Failed to load/generate device seed: {}", error.reason);
   bool away = error.kind == platform::SecretStoreError::Kind::unavailable;
-  return cache::refuse(away ? KeyringUnavailable : EncryptionError, failure);
+  return cache::refuse(away ? KeyringUnavailable : KeyUnusable, error.reason);
 }
 
 cache::CacheResult<DeviceKeys> derive(Keychain& keychain, const fs::path& data_folder) {

@@ -11,7 +11,7 @@ struct Wording {
 };
 
 // In the order of the kinds.
-constexpr std::array<Wording, 16> wordings{{
+constexpr std::array<Wording, 17> wordings{{
     {"Database connection failed: ", "Failed to connect to local cache."},
     {"Database operation failed: ", "Cache operation failed."},
     {"Entry not found in cache: ", "Entry '{}' not found in cache."},
@@ -27,6 +27,7 @@ constexpr std::array<Wording, 16> wordings{{
     {"Key derivation failed: ", "Failed to derive cache encryption key. Please check keychain access."},
     {"Keyring unavailable: ", "Your desktop's keyring is locked or not running."},
     {"Keyring lacks the key: ", "Your desktop's keyring does not have the key to your vaults."},
+    {"Key unusable: ", "The key to your vaults is not available: {}"},
     {"Disk full: ", "Cache operation failed."},
 }};
 

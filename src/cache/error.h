@@ -25,6 +25,7 @@ struct CacheError {
     KeyDerivationFailed,
     KeyringUnavailable,  ///< locked or not running: a later call may succeed
     KeyringLacksKey,     ///< available, but without the key that this device's data was encrypted with
+    KeyUnusable,         ///< it exists, but can't be read or saved; the message names the detail
     DiskFull,
   };
 

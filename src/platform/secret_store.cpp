@@ -137,7 +137,9 @@ class ServiceStore final : public SecretStore {
   }
 };
 
-SecretStoreError from_file(const FileError& error) { return {SecretStoreError::Kind::refused, error.reason}; }
+SecretStoreError from_file(const fs::path& file, const FileError& error) {
+  return {SecretStoreError::Kind::refused, file.native() + ": " + error.reason};
+}
 
 class FileStore final : public SecretStore {
  public:
@@ -146,14 +148,14 @@ class FileStore final : public SecretStore {
   Result<std::optional<SecureString>> read(const std::string& name) override {
     auto content = read_file(folder_ / name);
     if (!content && content.error().kind == FileError::Kind::absent) return std::nullopt;
-    if (!content) return std::unexpected(from_file(content.error()));
+    if (!content) return std::unexpected(from_file(folder_ / name, content.error()));
     return SecureString::copy_of(as_text(SecretBytes(std::move(*content))));
   }
 
   Result<void> write(const std::string& name, const SecureString& text) override {
     auto written = make_private_folder(folder_);
     if (written) written = write_file(folder_ / name, as_bytes(text));
-    if (!written) return std::unexpected(from_file(written.error()));
+    if (!written) return std::unexpected(from_file(folder_ / name, written.error()));
     return {};
   }
 
@@ -193,7 +195,7 @@ class DesktopStore final : public SecretStore {
     if (kept_in_service()) return {};
     auto noted = make_private_folder(folder_);
     if (noted) noted = write_file(in_service_, {});
-    if (!noted) return std::unexpected(from_file(noted.error()));
+    if (!noted) return std::unexpected(from_file(in_service_, noted.error()));
     return {};
   }
 

@@ -136,10 +136,11 @@ TEST_F(CacheCommands, CreatesNoKeysWhileTheCredentialStoreIsUnavailable) {
     secrets_.failure.reset();
     EXPECT_EQ(co_await page.call("cache_init_device"), ready);
   });
-  // An unreadable record must not be treated as empty.
+  // An unreadable record must not be treated as empty, and the user learns where it is.
   must(secrets_.write("vault", SecureString("{\"format\":3}")));
   session([&](auto& page) -> Task<> {
-    EXPECT_EQ(co_await page.call("cache_init_device"), "!Failed to encrypt/decrypt cache database.");
+    EXPECT_EQ(co_await page.call("cache_init_device"),
+              "!The key to your vaults is not available: missing field `version`");
     EXPECT_EQ(must(secrets_.read("vault"))->view(), "{\"format\":3}");
   });
 }

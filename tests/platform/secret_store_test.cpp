@@ -31,6 +31,12 @@ TEST_F(NoSecretService, StoresSecretsInFilesOnlyTheOwnerCanRead) {
   EXPECT_EQ(store->read("a").value(), std::nullopt);
 }
 
+TEST_F(NoSecretService, NamesAFileThatCannotBeRead) {
+  fs::create_directories(folder_ / "secrets/a");
+  EXPECT_EQ(open_secret_store(folder_ / "secrets")->read("a").error().reason,
+            (folder_ / "secrets/a").native() + ": Is a directory");
+}
+
 TEST_F(NoSecretService, FailsToReadSecretsThatAreInTheService) {
   ASSERT_TRUE(write_file(folder_ / "in-secret-service", {}));
   auto read = open_secret_store(folder_.path())->read("a");
