@@ -11,6 +11,7 @@
 #include "desk/gtk/page_script.h"
 #include "desk/gtk/page_window.h"
 #include "desk/origin.h"
+#include "platform/session_bus.h"
 #include "rt/threads.h"
 
 namespace vostel::desk {
@@ -125,6 +126,7 @@ struct PageServer {
 }  // namespace
 
 bool open_display() {
+  platform::outlive_session_bus();  // which GTK is about to use
   // Under Wayland, a window can't get its own position, or the pointer's outside of it. Most Wayland desktops
   // also run X11 programs, which can get both.
   gdk_set_allowed_backends("x11,wayland");
