@@ -118,7 +118,7 @@ void set_up_log(Log::Level level, const fs::path& folder, const std::string& fil
   auto logger = std::make_shared<spdlog::logger>("vostel", sinks.begin(), sinks.end());
   logger->set_formatter(line_format());
   logger->set_level(levels[static_cast<int>(level)]);
-  spdlog::set_default_logger(std::move(logger));
+  Log::replace_logger(std::move(logger));
   if (!file) log.warn("[Setup] No log file: {} can't be written", (folder / file_name).string());
 }
 

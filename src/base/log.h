@@ -3,7 +3,12 @@
 #include <fmt/format.h>
 
 #include <boost/describe/enum.hpp>
+#include <memory>
 #include <string_view>
+
+namespace spdlog {
+class logger;
+}
 
 namespace vostel {
 
@@ -49,6 +54,9 @@ class Log {
   }
 
   static bool enabled(Level level);
+
+  /// Sends all lines to another logger, and returns the former one. No other thread may be writing.
+  static std::shared_ptr<spdlog::logger> replace_logger(std::shared_ptr<spdlog::logger> logger);
 
  private:
   template <class... Args>

@@ -59,7 +59,7 @@ int main(int count, char** arguments) {
   auto logger = std::make_shared<spdlog::logger>("vostel", std::make_shared<spdlog::sinks::stderr_sink_mt>());
   logger->set_level(std::getenv("VOSTEL_LOG") ? spdlog::level::from_str(std::getenv("VOSTEL_LOG"))
                                               : spdlog::level::warn);
-  spdlog::set_default_logger(logger);
+  Log::replace_logger(logger);
 
   std::mutex mutex;
   std::condition_variable all_answered;

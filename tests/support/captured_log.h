@@ -3,6 +3,8 @@
 #include <spdlog/sinks/base_sink.h>
 #include <spdlog/spdlog.h>
 
+#include "base/log.h"
+
 namespace vostel::test {
 
 /// Collects the program's log lines of all levels while it exists, as "LEVEL TARGET TEXT". It must be created
@@ -13,9 +15,9 @@ class CapturedLog {
     auto logger = std::make_shared<spdlog::logger>("vostel", lines_);
     logger->set_pattern("%l %n %v");
     logger->set_level(spdlog::level::trace);
-    spdlog::set_default_logger(std::move(logger));
+    before_ = Log::replace_logger(std::move(logger));
   }
-  ~CapturedLog() { spdlog::set_default_logger(before_); }
+  ~CapturedLog() { Log::replace_logger(before_); }
   CapturedLog(const CapturedLog&) = delete;
 
   std::string text() const { return lines_->text(); }
@@ -35,8 +37,8 @@ class CapturedLog {
     spdlog::memory_buf_t text_;
   };
 
-  std::shared_ptr<spdlog::logger> before_ = spdlog::default_logger();
   std::shared_ptr<Lines> lines_ = std::make_shared<Lines>();
+  std::shared_ptr<spdlog::logger> before_;
 };
 
 }  // namespace vostel::test
