@@ -11,9 +11,9 @@
 #include "app/former_release.h"
 #include "app/log_file.h"
 #include "app/restart.h"
-#include "desk/core_dumps.h"
 #include "desk/gtk/engine_environment.h"
 #include "desk/gtk/gtk_desk.h"
+#include "desk/process_limits.h"
 #include "front/assets.h"
 #include "platform/deep_links.h"
 #include "platform/single_instance.h"
@@ -188,7 +188,7 @@ int run(const fs::path& file, std::vector<std::string> arguments) {
 }  // namespace
 
 int main(int count, char** arguments) {
-  desk::forbid_core_dumps();
+  desk::set_process_limits();
   auto file = update::running_file();
   int code = run(file, {arguments + 1, arguments + count});
   if (code == app::restart_code) app::start_again(file, {});

@@ -11,8 +11,8 @@
 #include <cstdlib>
 #include <thread>
 
-#include "desk/core_dumps.h"
 #include "desk/gtk/engine_environment.h"
+#include "desk/process_limits.h"
 
 namespace vostel::app {
 namespace {
@@ -50,7 +50,7 @@ void start_again(const fs::path& file, std::vector<std::string> arguments) {
     std::this_thread::sleep_for(std::chrono::milliseconds(10));
   ::close_range(STDERR_FILENO + 1, ~0U, CLOSE_RANGE_CLOEXEC);
   desk::withdraw_libraries();
-  desk::allow_core_dumps(0);  // otherwise the next start would take our limit for the user's
+  desk::restore_process_limits(0);  // otherwise the next start would take our limit for the user's
   ::execv(file.c_str(), words.data());
   std::perror("vostel could not restart");
   std::_Exit(1);

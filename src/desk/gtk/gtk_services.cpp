@@ -2,10 +2,10 @@
 
 #include <gdk/gdkx.h>
 
-#include "desk/core_dumps.h"
 #include "desk/gtk/engine_environment.h"
 #include "desk/gtk/page_window.h"
 #include "desk/gtk/x11_stacking.h"
+#include "desk/process_limits.h"
 
 namespace vostel::desk {
 namespace {
@@ -232,7 +232,7 @@ GObjectRef<GAppLaunchContext> launch_context() {
   GObjectRef<GAppLaunchContext> context(g_app_launch_context_new());
   for (auto* name : engine_variables()) g_app_launch_context_unsetenv(context.get(), name);
   auto launched = [](GAppLaunchContext*, GAppInfo*, GVariant* about, void*) {
-    if (int process; g_variant_lookup(about, "pid", "i", &process)) allow_core_dumps(process);
+    if (int process; g_variant_lookup(about, "pid", "i", &process)) restore_process_limits(process);
   };
   g_signal_connect(context.get(), "launched", G_CALLBACK(+launched), nullptr);
   return context;

@@ -8,8 +8,8 @@
 #include <cstring>
 
 #include "base/descriptor.h"
-#include "desk/core_dumps.h"
 #include "desk/gtk/engine_environment.h"
+#include "desk/process_limits.h"
 
 namespace vostel::sessions {
 
@@ -26,7 +26,7 @@ Result<Program> Program::launch_external_program(const std::string& program, con
                            desk::environment_of_others().data());
   posix_spawnattr_destroy(&attributes);
   if (error != 0) return fail("Failed to launch '" + program + "': " + std::strerror(error));
-  desk::allow_core_dumps(process);
+  desk::restore_process_limits(process);
   return Program(process);
 }
 
