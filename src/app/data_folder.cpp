@@ -58,4 +58,13 @@ Result<void> open_data_folder(const fs::path& folder) {
   return {};
 }
 
+void remove_unfinished_data(const fs::path& folder) {
+  remove_unfinished_files(folder);
+  std::error_code ignored;
+  for (auto& path : paths_in(folder))
+    if (fs::is_directory(fs::symlink_status(path, ignored)) && path.filename() != "session-logs" &&
+        path.filename() != "vostel-edit")
+      remove_unfinished_files(path);
+}
+
 }  // namespace vostel::app

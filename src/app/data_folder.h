@@ -9,4 +9,8 @@ namespace vostel::app {
 /// fails for root in another user's folder. The error is for the user.
 Result<void> open_data_folder(const fs::path& folder);
 
+/// Removes what interrupted runs were writing. Leaves folders alone in which users have files of their own.
+/// Call it only while no other process uses the data.
+void remove_unfinished_data(const fs::path& folder);
+
 }  // namespace vostel::app

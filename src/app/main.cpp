@@ -174,6 +174,7 @@ int run(const fs::path& file, std::vector<std::string> arguments) {
                     folders.data.native()));
     leave(failed_start);  // returning would destroy the promise that a later start may be waiting for
   }
+  app::remove_unfinished_data(folders.data);
 
   auto log_file = app::log_file_name(std::chrono::system_clock::now());
   app::set_up_log(app::log_level(std::getenv("VOSTEL_LOG")), folders.logs, log_file);

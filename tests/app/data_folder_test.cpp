@@ -5,6 +5,8 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include <set>
+
 #include "support/must.h"
 #include "support/temp_folder.h"
 
@@ -53,6 +55,22 @@ TEST(DataFolder, MustBelongToTheUser) {
               fmt::format("The folder {} belongs to nobody. Start vostel as nobody, not as root.",
                           (home / "share/vostel").native()));
   EXPECT_FALSE(fs::exists(home / "share/vostel/of"));
+}
+
+TEST(DataFolder, LosesOnlyWhatInterruptedRunsWereWriting) {
+  test::TempFolder folder;
+  std::string left = "a.json.new-0123456789ab";
+  for (auto inside : {"backups", "session-logs", "vostel-edit"}) {
+    fs::create_directory(folder / inside);
+    test::must(write_file(folder / inside / left, {}));
+  }
+  test::must(write_file(folder / left, {}));
+  test::must(write_file(folder / "backups/a.json", {}));
+  remove_unfinished_data(folder.path());
+  std::set<std::string> kept;
+  for (auto& entry : fs::recursive_directory_iterator(folder.path()))
+    if (entry.is_regular_file()) kept.insert(entry.path().lexically_relative(folder.path()));
+  EXPECT_THAT(kept, testing::ElementsAre("backups/a.json", "session-logs/" + left, "vostel-edit/" + left));
 }
 
 }  // namespace
