@@ -568,7 +568,8 @@ TEST(Agents, UseFilesAsRootWithoutSeeingThePassword) {
   std::ofstream(home / "bin" / "sudo")
       << "#!/bin/sh\n[ $1 = -n ] && exit 1\nprompt=$3; shift 4\nprintf %s $prompt >&2\n"
          "read -r password\n[ $password = secret ] && exec \"$@\"\n"
-         "[ $password = echoed ] && echo \"$password is wrong\" >&2 && exit 1\nprintf %s $prompt >&2\n";
+         "[ $password = echoed ] && echo \"$password is wrong\" >&2 && exit 1\nprintf %s $prompt >&2\n"
+         "read -r password\n";  // like sudo, which waits for another one
   fs::permissions(home / "bin" / "sudo", fs::perms::owner_all);
   std::ofstream(home / ".bashrc") << "PATH=$HOME/bin:$PATH\n";
 
