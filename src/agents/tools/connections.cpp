@@ -2,6 +2,7 @@
 
 #include <ranges>
 
+#include "connect/host_words.h"
 #include "connect/jump_chain.h"
 #include "connect/unattended_asker.h"
 #include "rt/race.h"
@@ -49,7 +50,7 @@ Task<Result<SftpClient, connect::RemoteFailure>> start_files(
   if (asked) asked = co_await (*channel)->answered();
   if (!asked) co_return failed("The server offers no SFTP: ", asked.error().with_causes());
   auto client = co_await wire::sftp::Client::start(std::move(*channel));
-  if (!client) co_return failed("Could not start SFTP: ", client.error().text());
+  if (!client) co_return failed("Could not start SFTP: ", connect::why_no_sftp(client.error()));
   co_return with_connection(std::move(*client), std::move(connection));
 }
 

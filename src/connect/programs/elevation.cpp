@@ -24,7 +24,6 @@ constexpr char probe_script[] = {
 };
 constexpr ScriptLimits probe_limits{64 * 1024, 30s};
 constexpr auto tool_start_limit = 30s;
-constexpr uint32_t longest_greeting = 256 * 1024;
 
 std::unexpected<ElevationError> failed(std::string text, ElevationFault kind = ElevationFault::other) {
   return std::unexpected(ElevationError{kind, std::move(text)});
@@ -58,29 +57,23 @@ ElevationError describe(const RemoteFailure& failure) {
   return {ElevationFault::other, failure.text};
 }
 
-/// The stream of a program that should be an SFTP server. It ends if the output doesn't begin like one's.
-class ServerStream final : public wire::ByteStream {
+/// The standard output and input of a program.
+class ProgramStream final : public wire::ByteStream {
  public:
-  explicit ServerStream(std::shared_ptr<RemoteProgram> program) : program_(std::move(program)) {}
+  explicit ProgramStream(std::shared_ptr<RemoteProgram> program) : program_(std::move(program)) {}
 
-  /// How the output began, for the error text if the client can't start.
-  struct Beginning {
-    std::string unexpected;  ///< printed before the server's version packet
-    std::optional<RemoteFailure> failure;
-  };
-  std::shared_ptr<const Beginning> beginning() const { return beginning_; }
+  /// Why reading failed, once it has.
+  std::shared_ptr<const std::optional<RemoteFailure>> failure() const { return failure_; }
 
   Task<Result<size_t, wire::StreamError>> read_some(std::span<uint8_t> into) override {
     while (rest_.empty()) {
       auto output = co_await program_->read();
       if (!output) {
-        beginning_->failure = output.error();
+        *failure_ = output.error();
         co_return std::unexpected(wire::StreamError{wire::StreamError::Kind::closed, output.error().text});
       }
       if (!*output) co_return size_t{0};
-      if ((**output).source != Output::standard) continue;
-      rest_ = std::move((**output).bytes);
-      if (!greeted_ && !greets()) co_return size_t{0};
+      if ((**output).source == Output::standard) rest_ = std::move((**output).bytes);
     }
     size_t count = std::min(into.size(), rest_.size());
     std::copy_n(rest_.begin(), count, into.begin());
@@ -94,23 +87,9 @@ class ServerStream final : public wire::ByteStream {
   void close() override { program_->channel().close(); }
 
  private:
-  /// Whether the output begins like a version packet: with its length and its type.
-  bool greets() {
-    append(first_, ByteView(rest_).first(std::min<size_t>(5 - first_.size(), rest_.size())));
-    if (first_.size() < 5) return true;
-    uint32_t length = 0;
-    for (uint8_t byte : first_ | std::views::take(4)) length = length << 8 | byte;
-    greeted_ = length >= 1 && length <= longest_greeting && first_[4] == 2;
-    // The version packet may follow directly; it begins with a zero byte.
-    auto printed = as_text(rest_);
-    if (!greeted_) beginning_->unexpected = host_words(printed.substr(0, printed.find('\0')), 120);
-    return greeted_;
-  }
-
   std::shared_ptr<RemoteProgram> program_;
-  std::shared_ptr<Beginning> beginning_ = std::make_shared<Beginning>();
-  Bytes rest_, first_;
-  bool greeted_ = false;
+  std::shared_ptr<std::optional<RemoteFailure>> failure_ = std::make_shared<std::optional<RemoteFailure>>();
+  Bytes rest_;
 };
 
 std::string timed_out(std::string_view tool, const RemoteProgram& program) {
@@ -164,20 +143,16 @@ Task<Started> start_server(wire::ssh::Connection& connection, std::string_view t
     if (!*typed) co_return co_await give_up({describe(typed->error())});
   }
 
-  auto stream = std::make_unique<ServerStream>(program);
-  auto beginning = stream->beginning();
+  auto stream = std::make_unique<ProgramStream>(program);
+  auto failure = stream->failure();
   auto client = co_await wire::sftp::Client::start(std::move(stream), {.start_limit = tool_start_limit});
   if (client) co_return std::move(*client);
   log.debug("[SFTP] elevation: SFTP did not start: {}", client.error().text());
   if (client.error().kind == wire::sftp::Failure::Kind::timed_out)
     co_return co_await give_up({{ElevationFault::other, timed_out(tool, *program)}});
-  if (!beginning->unexpected.empty())
-    co_return co_await give_up(
-        {{ElevationFault::other,
-          fmt::format("sftp-server did not start cleanly: the host printed \"{}\" first. Something on the "
-                      "host (a shell start-up file or a PAM module) writes to standard output.",
-                      beginning->unexpected)}});
-  if (beginning->failure) co_return co_await give_up({describe(*beginning->failure)});
+  if (client.error().kind == wire::sftp::Failure::Kind::printed)
+    co_return co_await give_up({{ElevationFault::other, why_no_sftp(client.error())}});
+  if (*failure) co_return co_await give_up({describe(**failure)});
   co_return co_await give_up(refusal(tool, *program));
 }
 

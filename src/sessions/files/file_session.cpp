@@ -2,6 +2,7 @@
 
 #include "base/log.h"
 #include "base/text.h"
+#include "connect/host_words.h"
 #include "connect/programs/remote_command.h"
 #include "sessions/files/watched_copies.h"
 #include "sessions/terminal/end_reason.h"
@@ -74,7 +75,7 @@ Task<Result<FileSession::Parts>> start_sftp(std::shared_ptr<connect::Connection>
   if (!asked) co_return failed("Failed to request SFTP subsystem", asked.error());
   log.debug("[SFTP] finish_connect_sftp: SFTP subsystem requested");
   auto client = co_await wire::sftp::Client::start(std::move(*channel), std::move(options));
-  if (!client) co_return failed("Failed to create SFTP session", client.error());
+  if (!client) co_return failed("Failed to create SFTP session", Error{connect::why_no_sftp(client.error())});
   log.debug("[SFTP] finish_connect_sftp: SFTP session created");
   auto home = co_await (*client)->real_path("");
   if (!home) co_return failed("Failed to get remote home directory", home.error());

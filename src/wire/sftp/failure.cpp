@@ -32,6 +32,8 @@ std::string Failure::text() const {
       return "no file";
     case Kind::channel:
       return message;
+    case Kind::printed:
+      return "The host printed text in place of an SFTP packet";
   }
   std::unreachable();
 }

@@ -29,6 +29,7 @@ struct Failure {
     bad_path,    ///< the path contains a NUL, for which servers end the session, so nothing was sent
     no_file,     ///< the answer contains no name where one is required
     channel,     ///< the channel has ended, and the client with it
+    printed,     ///< no server started: its output began with other text, which is the message, unchanged
   };
   Kind kind;
   std::string message;

@@ -149,11 +149,19 @@ Task<> Session::write(std::shared_ptr<Session> self) {
 
 Task<> Session::read(std::shared_ptr<Session> self) {
   PacketReader reader([&](const PacketReader::Start& start) { return self->wants(start); });
+  bool begun = false;
   while (!self->ended_) {
-    auto count = co_await self->stream_->read_some(reader.space(self->expected_content_));
+    auto space = reader.space(self->expected_content_);
+    auto count = co_await self->stream_->read_some(space);
     if (!count) self->end(channel_failure(count.error().reason));
     if (count == 0) self->end(channel_failure("The server closed the SFTP channel"));
     if (self->ended_) break;
+    // The version packet is short, so its length begins with a zero byte. It may follow the text directly.
+    if (!std::exchange(begun, true) && space[0] != 0) {
+      auto text = as_text(space.first(*count));
+      self->end({Failure::Kind::printed, std::string(text.substr(0, text.find('\0')))});
+      break;
+    }
     self->last_heard_ = Clock::now();
     reader.filled(*count);
     while (true) {

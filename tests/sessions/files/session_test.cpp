@@ -191,6 +191,17 @@ TEST_F(FileSessionsPage, CanBeCancelledWhileTheHostIsSlow) {
   EXPECT_THAT(opened.error().text, HasSubstr("Connection cancelled"));
 }
 
+/// A server whose SFTP server is started by the user's shell.
+struct FilesThroughShell : FileSessionsPage {
+  FilesThroughShell() : FileSessionsPage("Subsystem sftp /usr/lib/openssh/sftp-server") {}
+};
+
+TEST_F(FilesThroughShell, QuotesWhatStartUpFilesPrint) {
+  std::ofstream(server.home() / ".bashrc") << "echo Welcome to box";
+  EXPECT_THAT(backend.error_of("sftp_open_session", {{"input", {{"hostEntryId", "box"}}}}),
+              HasSubstr("the host printed \"Welcome to box\" first. Something on the host"));
+}
+
 /// A server that allows SFTP but no shell.
 struct FilesOnly : FileSessionsPage {
   FilesOnly() : FileSessionsPage("ForceCommand internal-sftp") {}

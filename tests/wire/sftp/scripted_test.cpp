@@ -32,7 +32,7 @@ TEST(ScriptedSftp, FailsToStartWhenTheVersionPacketIsInvalid) {
       {[](auto& server, auto) { server.answer(2, Type::version); },
        "The SFTP server speaks version 2 of the protocol"},
       {[](auto& server, auto) { server.send_raw(as_bytes("Welcome!\n")); },
-       "SFTP server sent a 1466264675 byte packet, more than the 4194304 allowed"},
+       "The host printed text in place of an SFTP packet"},
       {[](auto& server, auto) { server.accept(3); }, "Unexpected packet"},
       {[](auto& server, auto) { server.answer(3, Type::version, std::string_view("name without version")); },
        "Unexpected packet"},
