@@ -317,8 +317,9 @@ export interface Commands {
   sftp_cancel_job(args: { jobId: string }): null
   /** Follows links. Returns null if there is nothing at the path that the user may see. */
   sftp_check_exists(args: { sessionId: string; path: PagePath }): RemoteEntry | null
-  /** `listedUid` is the entry's `uid`. As root, fails if the file has had another owner since it was listed. */
-  sftp_chmod(args: { sessionId: string; path: PagePath; mode: number; listedUid?: number | null }): null
+  /** Changes those permissions that are in `mask`, or all of them without it. `listedUid` is the entry's `uid`.
+   *  As root, fails if the file has had another owner since it was listed. */
+  sftp_chmod(args: { sessionId: string; path: PagePath; mode: number; listedUid?: number | null; mask?: number | null }): null
   sftp_clear_finished_jobs(args: { sessionId: string }): null
   sftp_close_session(args: { sessionId: string }): null
   sftp_create_archive(args: { sessionId: string; baseDir: PagePath; sourceNames: PagePath[]; outputName: PagePath; format: ArchiveFormat }): null

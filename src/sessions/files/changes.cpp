@@ -93,9 +93,11 @@ Task<SftpResult<void>> rename_entry(std::shared_ptr<Files> files, std::string fr
   co_return tell("rename", "Failed to rename: ", co_await files->rename(std::move(from), std::move(to)));
 }
 
-Task<SftpResult<void>> change_permissions(std::shared_ptr<Files> files, std::string path, uint32_t mode) {
+Task<SftpResult<void>> change_permissions(std::shared_ptr<Files> files, std::string path,
+                                          PermissionChange change) {
   auto found = CO_TRY(tell("chmod", "Failed to stat file: ", co_await files->stat(path)));
-  uint32_t permissions = (found.permissions.value_or(0) & 0170000) | (mode & 0777);
+  uint32_t kept = 0170000 | (found.is_directory() ? 07000 : 0) | (0777 & ~change.mask);
+  uint32_t permissions = (found.permissions.value_or(0) & kept) | (change.mode & change.mask & 0777);
   co_return tell("chmod", "Failed to set permissions: ",
                  co_await files->set_attributes(path, {.permissions = permissions}),
                  fmt::format("set permissions {:o} on {}", permissions, path));

@@ -11,8 +11,15 @@ Task<SftpResult<void>> make_folder(std::shared_ptr<Files> files, std::string pat
 Task<SftpResult<void>> create_file(std::shared_ptr<Files> files, std::string path);
 Task<SftpResult<void>> rename_entry(std::shared_ptr<Files> files, std::string from, std::string to);
 
-/// Sets the read, write and execute permissions and clears the other bits, such as set-user-ID.
-Task<SftpResult<void>> change_permissions(std::shared_ptr<Files> files, std::string path, uint32_t mode);
+/// A change of read, write and execute permissions.
+struct PermissionChange {
+  uint32_t mode = 0;
+  /// Which of them change. The others stay as they are.
+  uint32_t mask = 0777;
+};
+/// Folders keep their other bits, such as set-group-ID, and files lose them.
+Task<SftpResult<void>> change_permissions(std::shared_ptr<Files> files, std::string path,
+                                          PermissionChange change);
 
 /// Fails for an empty path, for the root folder and for paths with "." or ".." in them.
 SftpResult<void> check_deletable(const std::string& path);

@@ -1,6 +1,6 @@
-# Sets the permissions of an entry of the working folder, as root: chmod.py NAME SHOWN MODE LISTED_UID. Runs after
-# ownership.py. The environment has the error texts of enter_folder.sh and chmod_words.sh.
-name, shown, mode, listed_uid = sys.argv[1:]
+# Does for chmod.sh what that says: chmod.py NAME SHOWN MODE MASK LISTED_UID. Runs after ownership.py. The environment
+# has the error texts of enter_folder.sh and chmod_words.sh.
+name, shown, mode, mask, listed_uid = sys.argv[1:]
 
 
 def stop(message, status):
@@ -36,7 +36,8 @@ try:
     if not os.path.samestat(found, listed):
         stop(os.environ['folder_moved'], 4)
     check(found)
-    os.fchmod(opened, int(mode, 8))
+    kept = 0o777 & ~int(mask, 8) | (0o7000 if stat.S_ISDIR(found.st_mode) else 0)
+    os.fchmod(opened, found.st_mode & kept | int(mode, 8))
 except FileNotFoundError:
     stop('No such file or directory: ' + shown, 2)
 except OSError as error:

@@ -1,9 +1,10 @@
 # shellcheck shell=sh
 # shellcheck disable=SC2154 # vostel_stat sets them
-# Sets the permissions of the entry $name of the working folder to $mode, as root, if it still belongs to $listed_uid.
+# Changes permissions of the entry $name of the working folder as root, if it still belongs to $listed_uid. Those in
+# $mask become as in $mode; $changes says the same in chmod's words. Folders keep their other bits, and files lose them.
 # Runs after guards.sh and chmod_words.sh. Without Python, a file is changed through a hard link in the private folder
 # $q, where no other account can replace it.
-: "${name:?}" "${shown:?}" "${mode:?}" "${q:?}" "${python_program:?}" "${missing_tools:?}"
+: "${name:?}" "${shown:?}" "${mode:?}" "${mask:?}" "${changes:?}" "${q:?}" "${python_program:?}" "${missing_tools:?}"
 : "${listed_uid=}" "${is_link:?}" "${is_special:?}" "${owner_changed:?}" "${hard_link_unlisted:?}"
 : "${hard_link_shared_folder:?}" "${foreign_link_shared_folder:?}"
 
@@ -23,7 +24,7 @@ vostel_chmod_dir() (
 listing showed its owner. List the folder again, then try again." 5
   vostel_stat . || exit 1
   [ "$st_uid" = "$listed_uid" ] || vostel_refuse "$owner_changed" 4
-  chmod "$mode" .
+  chmod "$changes" .
 )
 
 vostel_chmod_file() (
@@ -50,7 +51,7 @@ does not allow: $shown" 1
       vostel_refuse "$foreign_link_shared_folder$shown" 5
     fi
   fi
-  chmod "$mode" ./file
+  chmod "$changes,a-st" ./file
 )
 
 vostel_chmod() {
@@ -68,7 +69,7 @@ vostel_chmod() {
 }
 
 if command -v python3 >/dev/null; then
-  python3 -I -c "$python_program" "$name" "$shown" "$mode" "$listed_uid"
+  python3 -I -c "$python_program" "$name" "$shown" "$mode" "$mask" "$listed_uid"
 elif vostel_chmod_ready; then
   vostel_chmod
 else

@@ -71,18 +71,21 @@ void sftp_stop_deleting(const FileSessions& sessions, std::string sessionId) {
   if (auto session = sessions.find(sessionId)) (*session)->stop_deleting();
 }
 
-/// `listedUid` is the entry's `uid`. As root, fails if the file has had another owner since it was listed.
+/// Changes those permissions that are in `mask`, or all of them without it. `listedUid` is the entry's `uid`.
+/// As root, fails if the file has had another owner since it was listed.
 Task<Result<void>> sftp_chmod(const FileSessions& sessions, std::string sessionId, PagePath path,
-                              uint32_t mode, std::optional<uint32_t> listedUid) {
+                              uint32_t mode, std::optional<uint32_t> listedUid,
+                              std::optional<uint32_t> mask) {
   log.debug("[SFTP] Command: sftp_chmod for session {} path {} mode {:o}", sessionId, path.bytes, mode);
   manager_log.debug("[SFTP] chmod: Setting permissions {:o} on {} for session {}", mode, path.bytes,
                     sessionId);
+  PermissionChange wanted{mode, mask.value_or(0777)};
   auto done = co_await change(
       sessions, sessionId, "chmod",
       [&](FileSession& session) {
-        return rt::on(file_strand(), change_permissions(session.files(), path.bytes, mode));
+        return rt::on(file_strand(), change_permissions(session.files(), path.bytes, wanted));
       },
-      [&](bool signed_in_as_root) { return chmod_as_root(path.bytes, mode, listedUid, signed_in_as_root); },
+      [&](bool signed_in_as_root) { return chmod_as_root(path.bytes, wanted, listedUid, signed_in_as_root); },
       "[SFTP] chmod: Set permissions on " + path.bytes + " as root");
   co_return answer("Failed to change permissions: ", std::move(done));
 }
@@ -98,7 +101,7 @@ void add_root_commands(bridge::Commands& commands) {
   add("sftp_disable_elevation", sftp_disable_elevation, {"sessionId"});
   add("sftp_delete", sftp_delete, {"sessionId", "path"});
   add("sftp.stop_deleting", sftp_stop_deleting, {"sessionId"});
-  add("sftp_chmod", sftp_chmod, {"sessionId", "path", "mode", "listedUid"});
+  add("sftp_chmod", sftp_chmod, {"sessionId", "path", "mode", "listedUid", "mask"});
 
   using enum bridge::LogLine::When;
   using enum Log::Level;

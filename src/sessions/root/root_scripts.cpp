@@ -50,6 +50,18 @@ SftpResult<std::string> script(std::initializer_list<std::pair<std::string_view,
   return std::move(*script);
 }
 
+/// As chmod reads it: "g+w,o-r".
+std::string in_words(const PermissionChange& change) {
+  std::string words;
+  for (int i = 0; i < 9; ++i) {
+    uint32_t bit = 0400u >> i;
+    if (!(change.mask & bit)) continue;
+    if (!words.empty()) words += ',';
+    words += {"uuugggooo"[i], change.mode & bit ? '+' : '-', "rwxrwxrwx"[i]};
+  }
+  return words;
+}
+
 }  // namespace
 
 const std::string_view enter_folder_script = embedded(enter_folder_sh);
@@ -94,7 +106,7 @@ SftpResult<std::string> delete_as_root(const std::string& path, bool signed_in_a
                 {enter_folder_script, guards_script, embedded(delete_sh)});
 }
 
-SftpResult<std::string> chmod_as_root(const std::string& path, uint32_t mode,
+SftpResult<std::string> chmod_as_root(const std::string& path, PermissionChange change,
                                       std::optional<uint32_t> listed_uid, bool signed_in_as_root) {
   auto [parent, name] = TRY(require_root_path(path, "Path", "Changing permissions"));
   auto missing = missing_tools(
@@ -106,7 +118,9 @@ SftpResult<std::string> chmod_as_root(const std::string& path, uint32_t mode,
                  {"folder_moved", folder_moved},
                  {"name", name},
                  {"shown", path},
-                 {"mode", fmt::format("{:o}", mode & 0777)},
+                 {"mode", fmt::format("{:o}", change.mode & change.mask & 0777)},
+                 {"mask", fmt::format("{:o}", change.mask & 0777)},
+                 {"changes", in_words(change)},
                  {"listed_uid", listed_uid ? std::to_string(*listed_uid) : ""},
                  {"q", random_hex(".vostel-chmod-")},
                  {"missing_tools", missing},

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "sessions/files/sftp_error.h"
+#include "sessions/files/changes.h"
 
 namespace vostel::sessions {
 
@@ -10,8 +10,8 @@ namespace vostel::sessions {
 /// Deletes an entry with everything in it. Deletes links, not their targets.
 SftpResult<std::string> delete_as_root(const std::string& path, bool signed_in_as_root);
 
-/// Sets the read, write and execute permissions of an entry. `listed_uid` is the owner that the user saw.
-SftpResult<std::string> chmod_as_root(const std::string& path, uint32_t mode,
+/// Like `change_permissions`. `listed_uid` is the owner that the user saw.
+SftpResult<std::string> chmod_as_root(const std::string& path, PermissionChange change,
                                       std::optional<uint32_t> listed_uid, bool signed_in_as_root);
 
 /// The error when a folder's path leads elsewhere than when it was listed. Scripts get it as $folder_moved.

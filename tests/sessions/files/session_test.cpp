@@ -66,6 +66,18 @@ TEST_F(FileSessionsPage, ListsAndChangesAHostsFiles) {
             "Failed to close SFTP session: Not found: SFTP session " + id);
 }
 
+TEST_F(FileSessionsPage, ChangesSinglePermissionsAndKeepsTheOtherBitsOfFolders) {
+  std::string id(open().at("sessionId").as_string());
+  std::ofstream(home() + "/file") << "text";
+  fs::create_directory(home() + "/shared");
+  fs::permissions(home() + "/file", fs::perms(0600));
+  fs::permissions(home() + "/shared", fs::perms(03755));
+  for (auto name : {"/file", "/shared"})
+    backend.call("sftp_chmod", {{"sessionId", id}, {"path", home() + name}, {"mode", 0020}, {"mask", 0020}});
+  EXPECT_EQ(fs::status(home() + "/file").permissions(), fs::perms(0620));
+  EXPECT_EQ(fs::status(home() + "/shared").permissions(), fs::perms(03775));
+}
+
 TEST_F(FileSessionsPage, StartsInTheTerminalsWorkingFolder) {
   connect("s1");
   fs::create_directory(home() + "/where we are");

@@ -69,7 +69,7 @@ class RootScripts : public testing::TestWithParam<Host> {
   }
   Printed remove(const fs::path& path) { return run(delete_as_root(path, false)); }
   Printed chmod(const fs::path& path, mode_t mode, std::optional<uid_t> listed = alice) {
-    return run(chmod_as_root(path, mode, listed, false));
+    return run(chmod_as_root(path, {mode}, listed, false));
   }
 
   test::Tools tools{GetParam().tools};
@@ -142,6 +142,19 @@ TEST_P(RootScripts, ChangeOnlyPermissionsOfListedEntries) {
               HasSubstr("in a folder that other accounts can change: "));
   EXPECT_EQ(rights(folder / "twice"), 0600);
   EXPECT_EQ(std::distance(fs::directory_iterator(folder), {}), 7) << "something was left behind";
+}
+
+TEST_P(RootScripts, ChangeSinglePermissions) {
+  make_file(folder / "file");
+  make_folder(folder / "shared");
+  fs::permissions(folder / "file", fs::perms(04601));
+  fs::permissions(folder / "shared", fs::perms(03755));
+  for (auto name : {"file", "shared"})
+    EXPECT_EQ(run(chmod_as_root(folder / name, {.mode = 0020, .mask = 0020}, alice, false)).output, "");
+  EXPECT_EQ(rights(folder / "file"), 0621);
+  EXPECT_EQ(rights(folder / "shared"), 03775);
+  EXPECT_EQ(chmod(folder / "shared", 0700).output, "");
+  EXPECT_EQ(rights(folder / "shared"), 03700);
 }
 
 TEST_P(RootScripts, ChangeNothingElsewhereWhenFilesAreSwappedForLinks) {

@@ -5,6 +5,7 @@ import { Question } from "../../ui/Question"
 import { counted } from "../../ui/text"
 import { plainName } from "../../ui/paths"
 import { AffectedFiles, type Owner } from "./AffectedFiles"
+import { allTo, modeOf, noChange, octal, press, shared } from "./modes"
 
 interface PermissionsProps {
   sessionId: string
@@ -17,22 +18,32 @@ interface PermissionsProps {
 const whose = ["Owner", "Group", "Others"]
 const what = ["Read", "Write", "Execute"]
 
-const modeOf = (permissions = "") =>
-  [...permissions].reduce((mode, sign) => mode * 2 + Number(sign !== "-"), 0)
-const octal = (mode: number) => mode.toString(8).padStart(3, "0")
-
 /** Changes the permissions of files on a host. */
 export function Permissions({ sessionId, entries, owner, close, done }: PermissionsProps) {
   const [first] = entries
-  const before = modeOf(first!.permissions)
-  const [text, setText] = useState(octal(before))
-  const mode = /^[0-7]{3}$/.test(text) ? parseInt(text, 8) : undefined
+  const before = entries.map(({ permissions }) => modeOf(permissions))
+  const [change, setChange] = useState(noChange)
+  /** What the user has typed, while it isn't a mode. */
+  const [typed, setTyped] = useState<string | null>(null)
+  const { all, any } = shared(before, change)
+  const was = shared(before)
 
-  const change = async () => {
-    if (mode === undefined) throw "Enter three digits from 0 to 7."
+  const type = (text: string) => {
+    const isMode = /^[0-7]{3}$/.test(text)
+    if (isMode) setChange(allTo(parseInt(text, 8)))
+    setTyped(isMode ? null : text)
+  }
+  const apply = async () => {
+    if (typed !== null) throw "Enter three digits from 0 to 7."
+    if (!change.mask) return close()
     try {
       for (const { path, uid } of entries)
-        await call("sftp_chmod", { sessionId, path, mode, ...(uid !== undefined && { listedUid: uid }) })
+        await call("sftp_chmod", {
+          sessionId,
+          path,
+          ...change,
+          ...(uid !== undefined && { listedUid: uid }),
+        })
       close()
     } finally {
       await done()
@@ -41,7 +52,7 @@ export function Permissions({ sessionId, entries, owner, close, done }: Permissi
   return (
     <Question
       title={`Permissions for ${entries.length > 1 ? counted(entries.length, "file") : plainName(first!.name)}`}
-      main={{ label: "Change permissions", act: change }}
+      main={{ label: "Change permissions", act: apply }}
       others={[{ label: "Cancel", keys: "Escape", act: close }]}
     >
       <AffectedFiles does="Changes" entries={entries} owner={owner} />
@@ -67,8 +78,12 @@ export function Permissions({ sessionId, entries, owner, close, done }: Permissi
                     <input
                       type="checkbox"
                       aria-label={`${name}: ${can}`}
-                      checked={((mode ?? 0) & bit) !== 0}
-                      onChange={() => setText(octal((mode ?? 0) ^ bit))}
+                      checked={(all & bit) !== 0}
+                      ref={(box) => void (box && (box.indeterminate = (any & ~all & bit) !== 0))}
+                      onChange={() => {
+                        setChange(press(before, change, bit))
+                        setTyped(null)
+                      }}
                     />
                   </td>
                 )
@@ -81,11 +96,11 @@ export function Permissions({ sessionId, entries, owner, close, done }: Permissi
         <input
           aria-label="Permissions as an octal number"
           className="mono"
-          value={text}
+          value={typed ?? (all === any ? octal(all) : "")}
           maxLength={3}
-          onChange={(event) => setText(event.target.value)}
+          onChange={(event) => type(event.target.value)}
         />
-        <span className="quiet">was {octal(before)}</span>
+        <span className="quiet">was {was.all === was.any ? octal(was.all) : "mixed"}</span>
       </div>
     </Question>
   )

@@ -1,0 +1,34 @@
+/** A change to the permissions of several files. */
+export interface ModeChange {
+  /** The permissions that change. The others stay as they are in each file. */
+  mask: number
+  /** What those become. */
+  mode: number
+}
+
+export const noChange: ModeChange = { mask: 0, mode: 0 }
+export const allTo = (mode: number): ModeChange => ({ mask: 0o777, mode })
+
+/** Reads permissions as lists show them: "rwxr-xr-x". */
+export const modeOf = (permissions = "") =>
+  [...permissions].reduce((mode, sign) => mode * 2 + Number(sign !== "-"), 0)
+export const octal = (mode: number) => mode.toString(8).padStart(3, "0")
+
+/** Returns which permissions all files have, and which ones any of them has. */
+export function shared(modes: readonly number[], { mask, mode }: ModeChange = noChange) {
+  const changed = modes.map((before) => (before & ~mask) | mode)
+  return {
+    all: changed.reduce((all, one) => all & one, 0o777),
+    any: changed.reduce((any, one) => any | one, 0),
+  }
+}
+
+/** Gives a permission to all files, then takes it from all. If only some of them had it, the next press leaves it to
+ *  each as it was. */
+export function press(modes: readonly number[], change: ModeChange, bit: number): ModeChange {
+  const { mask, mode } = change
+  const before = shared(modes)
+  if (shared(modes, change).all & bit) return { mask: mask | bit, mode: mode & ~bit }
+  if (mask & before.any & ~before.all & bit) return { mask: mask & ~bit, mode }
+  return { mask: mask | bit, mode: mode | bit }
+}
