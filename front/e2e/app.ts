@@ -15,6 +15,7 @@ export const keys = {
   tab: "\uE004",
   backspace: "\uE003",
   remove: "\uE017",
+  end: "\uE010",
   left: "\uE012",
   up: "\uE013",
   down: "\uE015",

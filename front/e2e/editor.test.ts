@@ -74,3 +74,20 @@ test("unsaved text survives a reload and a change of the file on the host", asyn
   await app.sees(/[$#]\s*$/)
   expect(readFileSync(path, "utf8")).toContain("Last words")
 })
+
+test("text typed at the end of a long line lands there", async () => {
+  await using server = await Sshd.start()
+  await using app = await App.start()
+  await openTerminal(app, server)
+  const path = join(server.folder, "lamps.csv")
+  const line = "lamp,".repeat(4000)
+  writeFileSync(path, line)
+  await edit(app, path)
+  await app.sees("lamp,lamp")
+  await app.strike(keys.end, "new", [keys.control, "s"])
+  await until("it was never saved", async () => {
+    const state = await app.text()
+    return { done: readFileSync(path, "utf8") !== line && !state.includes("unsaved"), state }
+  })
+  expect(readFileSync(path, "utf8").slice(-8)).toBe("lamp,new")
+})

@@ -46,6 +46,18 @@ function indent(view: EditorView): boolean {
   return true
 }
 
+/** Inserts typed text. The editor doesn't draw the whole of a long line, and beside the parts that are missing, the web
+ *  view would insert the text in the wrong place. */
+const typing = EditorView.domEventHandlers({
+  beforeinput(event, view) {
+    const { inputType, data, isComposing } = event
+    if (inputType !== "insertText" || !data || isComposing || view.state.readOnly) return false
+    event.preventDefault()
+    view.dispatch(view.state.replaceSelection(data), { scrollIntoView: true, userEvent: "input.type" })
+    return true
+  },
+})
+
 /** Returns the single change that turns one text into another. */
 function difference(before: Text, after: Text) {
   const [old, now] = [before.toString(), after.toString()]
@@ -164,6 +176,7 @@ export class Editor {
       highlightSpecialChars(),
       history(),
       drawSelection(),
+      typing,
       bracketMatching(),
       syntaxHighlighting(classHighlighter),
       indentUnit.of(indentOf(this.saved, this.path)),
