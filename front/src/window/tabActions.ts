@@ -8,6 +8,7 @@ import { kinds } from "../sessions/kinds"
 import { type ConnectAs, connectAsOf } from "../sessions/connecting/connectAs"
 import { terminalOn } from "../sessions/terminal/terminalOn"
 import { askAbout } from "../workspace/askAbout"
+import { heirOf } from "../workspace/heirOf"
 import { paneInUse, showPane, takePane } from "../workspace/paneInUse"
 import {
   isLeaving,
@@ -68,14 +69,7 @@ async function mayEnd(panes: SessionTab[]): Promise<boolean> {
 
 const end = (panes: SessionTab[]) => Promise.allSettled(panes.map((pane) => kinds[pane.type]?.end?.(pane)))
 
-/** Returns the tab that the window shows when this one is gone. */
-function heirOf(id: string) {
-  const { tabIds, activeTabId } = windowNow()
-  const at = tabIds.indexOf(id)
-  return activeTabId === id ? (tabIds[at + 1] ?? tabIds[at - 1] ?? null) : activeTabId
-}
-
-/** Closes a tab with all its panes. The window then shows the tab's neighbor. */
+/** Closes a tab with all its panes. The window then shows the one that was used before. */
 export async function closeTab(id: string) {
   if (isLeaving(id)) return
   const panes = tabsOf(panesOf(tabNow(id)!))
