@@ -4,7 +4,7 @@ import { join } from "node:path"
 import { expect, test } from "vitest"
 
 import { App, keys } from "./app"
-import { Sshd } from "./sshd"
+import { Sshd, farAway } from "./sshd"
 import { openTerminal } from "./vault"
 import { until } from "./wait"
 
@@ -135,4 +135,28 @@ test.concurrent("files are moved with the mouse and with Ctrl+X, and replace not
   await app.strike([keys.control, "l"], shop, keys.enter)
   await app.press("Reconnect Enter")
   await app.sees(/old[^]*b.txt/)
+})
+
+test.concurrent("keys pressed while a folder opens are for that folder", async () => {
+  await using server = await Sshd.start()
+  await using far = await farAway(server.port, 75)
+  await using app = await App.start()
+  const shop = join(server.folder, "shop")
+  mkdirSync(join(shop, "public"), { recursive: true })
+  writeFileSync(join(shop, "config"), "old")
+  writeFileSync(join(shop, "public", "config"), "new")
+  const { user, key } = server
+
+  await openTerminal(app, { user, key, port: far.port })
+  await app.strike(`cd ${shop}`, [keys.enter])
+  await app.strike([keys.control, keys.shift, "o"])
+  await app.sees("config")
+  await app.strike("pub", keys.enter, "conf", keys.f5)
+  const copy = join(app.home, "config")
+  await becomes("the copy", () => existsSync(copy))
+  expect(readFileSync(copy, "utf8")).toBe("new")
+
+  await app.strike(keys.backspace, "pub", keys.enter, [keys.control, "l"], "..", keys.enter, "conf", keys.f2)
+  await app.strike("settings", keys.enter)
+  await becomes("the new name", () => existsSync(join(shop, "settings")))
 })

@@ -1,6 +1,6 @@
 import { type ChildProcess, execFileSync, spawn } from "node:child_process"
 import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs"
-import { connect } from "node:net"
+import { type Socket, connect, createServer } from "node:net"
 import { tmpdir, userInfo } from "node:os"
 import { join } from "node:path"
 
@@ -85,6 +85,31 @@ export class Sshd {
     const path = join(this.folder, name)
     rmSync(path, { force: true })
     execFileSync("ssh-keygen", ["-q", "-t", "ed25519", "-N", "", "-C", name, "-f", path])
+  }
+}
+
+/** Returns the port of a relay to another port of this computer. Data arrives later by some milliseconds. */
+export async function farAway(port: number, delay: number): Promise<AsyncDisposable & { port: number }> {
+  const sockets: Socket[] = []
+  const pass = (from: Socket, to: Socket) => {
+    sockets.push(from)
+    from.on("data", (data) => setTimeout(() => to.write(data), delay))
+    from.on("close", () => setTimeout(() => to.destroy(), delay))
+    from.on("error", () => {})
+  }
+  const relay = createServer((near) => {
+    const far = connect(port, "127.0.0.1")
+    pass(near, far)
+    pass(far, near)
+  })
+  const own = await freePort()
+  await new Promise<void>((resolve) => relay.listen(own, "127.0.0.1", resolve))
+  return {
+    port: own,
+    async [Symbol.asyncDispose]() {
+      sockets.forEach((socket) => socket.destroy())
+      await new Promise((resolve) => relay.close(resolve))
+    },
   }
 }
 

@@ -1,6 +1,9 @@
 import type { App } from "./app"
 import type { Sshd } from "./sshd"
 
+/** What it takes to connect to a server. */
+type Account = Pick<Sshd, "user" | "key" | "port">
+
 export const password = "correct horse battery"
 
 /** Creates a vault in a new home folder and returns the words of its recovery key. */
@@ -18,7 +21,7 @@ export async function createVault(app: App): Promise<string> {
 }
 
 /** Creates a host for the server and opens a terminal on it. */
-export async function connect(app: App, server: Sshd) {
+export async function connect(app: App, server: Account) {
   await app.type("Address", `${server.user}@127.0.0.1:${server.port}`)
   await app.choose("Sign in with", "Key")
   await app.paste("Private key", server.key)
@@ -27,7 +30,7 @@ export async function connect(app: App, server: Sshd) {
 }
 
 /** Creates a vault and a host for the server in it, and opens a terminal there. */
-export async function openTerminal(app: App, server: Sshd) {
+export async function openTerminal(app: App, server: Account) {
   await createVault(app)
   await connect(app, server)
 }

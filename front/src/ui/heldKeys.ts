@@ -23,6 +23,19 @@ export function holdKeys<Value>(change: Promise<Value>): Promise<Value> {
   return change
 }
 
+/** Sends key presses to an element until `next` returns none. Where one of them moves the focus, the others follow. */
+export async function repeatKeys(place: HTMLElement, next: () => KeyboardEvent | undefined) {
+  // In this time, the page is drawn, and what closes gives the focus back.
+  const drawn = () => new Promise((resolve) => setTimeout(resolve, 10))
+  await drawn()
+  for (let event = next(); event; event = next()) {
+    const before = keyboardNow()
+    strike(event, place)
+    await drawn()
+    if (keyboardNow() !== before) place = keyboardNow()
+  }
+}
+
 function arrive() {
   --changes
   for (const press of presses) press.place ??= keyboardNow()

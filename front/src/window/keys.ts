@@ -1,6 +1,7 @@
 import { type Action, actionsAt, strokeOf } from "../ui/actions"
 import { openMenu } from "../ui/Menu"
 import { perform, useQuestions } from "../ui/questions"
+import { waitsForFolder } from "../sessions/files/openingKeys"
 import { conflictsOf, panesWithConflicts, showConflict } from "../sessions/files/openTransfers"
 import { changeTextSize } from "../sessions/terminal/textSize"
 import { lockVault } from "./lockVault"
@@ -129,10 +130,15 @@ export function followKeys() {
   const { signal } = end
   // Shortcuts with Ctrl or Alt are handled before terminals and editors.
   const before = (event: KeyboardEvent) => {
-    if (!event.ctrlKey && !event.altKey) return
+    const isShortcut = event.ctrlKey || event.altKey
     const stroke = strokeOf(event)
-    const action = [...everywhere, ...toTab()].find(({ keys }) => keys === stroke)
-    if (!action || (stroke.includes("Arrow") && inField(event))) return void actOnKeys(event)
+    const action = isShortcut && [...everywhere, ...toTab()].find(({ keys }) => keys === stroke)
+    if (!action || (stroke.includes("Arrow") && inField(event))) {
+      if (!waitsForFolder(event)) return void (isShortcut && actOnKeys(event))
+      event.preventDefault()
+      event.stopImmediatePropagation()
+      return
+    }
     event.preventDefault()
     event.stopPropagation()
     perform(action)

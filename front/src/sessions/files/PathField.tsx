@@ -17,6 +17,7 @@ interface PathFieldProps {
 export function PathField({ folder, isAway, label }: PathFieldProps) {
   const { path, wanted, home } = folder.use()
   const [typed, setTyped] = useState<string | null>(null)
+  const [going, setGoing] = useState(false)
   const exact = withTilde(path ?? "", home)
   // Scrolls to the end of a long path, to show the current folder.
   const field = useRef<HTMLInputElement>(null)
@@ -37,10 +38,14 @@ export function PathField({ folder, isAway, label }: PathFieldProps) {
   }
   const onKeyDown = async (event: KeyboardEvent) => {
     if (event.key === "Escape") {
+      folder.stay()
       folder.use.setState({ problem: null, wanted: null })
       giveKeyboard()
     } else if (event.key === "Enter") {
-      if (typed === null || (await go(typed))) giveKeyboard()
+      setGoing(true)
+      const isThere = typed === null || (await go(typed))
+      if (isThere && document.activeElement === field.current) giveKeyboard()
+      setGoing(false)
     } else return
     event.preventDefault()
     event.stopPropagation()
@@ -50,6 +55,7 @@ export function PathField({ folder, isAway, label }: PathFieldProps) {
       ref={field}
       className="mono"
       data-path
+      aria-busy={going}
       aria-label={label}
       spellCheck={false}
       value={typed ?? wanted ?? shownPath(exact)}

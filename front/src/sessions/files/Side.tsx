@@ -84,7 +84,7 @@ export function Side({
       frame
         .current!.parentElement!.querySelector<HTMLElement>(`[data-side=${otherSide[side]}] .rows`)!
         .focus()
-    } else if (key === "Escape" && (problem || doing)) {
+    } else if (key === "Escape" && (problem || doing || folder.isOpening)) {
       folder.stay()
       folder.stop()
       folder.use.setState({ problem: null })

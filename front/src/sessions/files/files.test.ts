@@ -165,3 +165,48 @@ test("an action that the user stops leaves no message", async () => {
   await done
   expect([folder.now.doing, folder.now.problem, folder.canStop]).toEqual([null, null, false])
 })
+
+test("keys pressed while a folder opens wait for it, and are discarded if that fails or is cancelled", async () => {
+  const later = <Value>(value: Value) => new Promise<Value>((resolve) => setTimeout(resolve, 20, value))
+  const list = (path: string) =>
+    later(path).then(() => (path === "/srv/none" ? Promise.reject("No such file") : { path, entries: rows }))
+  const stat = (path: string) => later(file("a", { path, isDir: path === "/srv/a" }))
+  const folder = new Folder({ list, stat } as Partial<FileSystem> as FileSystem, () => {})
+  await folder.go("/srv")
+
+  class Stroke extends Event {
+    readonly key: string
+    constructor(type: string, { key }: { key: string }) {
+      super(type, { cancelable: true })
+      this.key = key
+    }
+  }
+  vi.stubGlobal("KeyboardEvent", Stroke)
+  const struck: string[] = []
+  const place = {
+    dispatchEvent(event: Stroke) {
+      if (event.type === "keydown") struck.push(`${folder.now.path} ${event.key}`)
+      if (event.type === "keydown" && event.key === "Enter") folder.go("/srv/a/b")
+      event.preventDefault()
+    },
+  } as unknown as HTMLElement
+  vi.stubGlobal("document", { activeElement: place })
+  const press = (key: string) =>
+    folder.hold(new Stroke("keydown", { key }) as unknown as KeyboardEvent, place)
+
+  expect(press("x")).toBe(false)
+  folder.enter(file("a")) // a link to a folder
+  for (const key of ["b", "Enter", "c"]) expect(press(key)).toBe(true)
+  await vi.waitFor(() => expect(struck).toEqual(["/srv/a b", "/srv/a Enter", "/srv/a/b c"]))
+
+  folder.go("/srv/none")
+  press("x")
+  await vi.waitFor(() => expect(folder.now.problem).toBe("No such file"))
+  folder.go("/srv")
+  press("x")
+  folder.stay()
+  expect(press("x")).toBe(false)
+  await folder.go("/srv")
+  await later(null)
+  expect(struck).toHaveLength(3)
+})

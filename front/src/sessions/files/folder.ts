@@ -1,6 +1,7 @@
 import { create } from "zustand"
 
 import { type ArchiveAbilities, type FileEntry, kindOf } from "../../backend"
+import { holdKeys, repeatKeys } from "../../ui/heldKeys"
 import { folderOf, inFolder, nameOf } from "../../ui/paths"
 import { type Choice, choose, find, goTo, kept, noChoice, toggle } from "../../ui/choice"
 import { type Order, arranged, byName, useHidden } from "./order"
@@ -63,6 +64,12 @@ export class Folder {
   private typingEnds: ReturnType<typeof setTimeout> | undefined
   /** The folder that is being opened. */
   private goal: string | null = null
+  /** Set while it isn't known yet whether the opened entry is a link to a folder. */
+  private asked: object | null = null
+  /** The key presses for the folder that is being opened, and the element that gets them. */
+  private held: KeyboardEvent[] = []
+  private list: HTMLElement | null = null
+  private givesKeys = false
   /** The actions in progress. */
   private readonly works: { doing: string; stop: (() => unknown) | undefined }[] = []
   private isStale = false
@@ -102,6 +109,7 @@ export class Folder {
   /** Opens a folder. If it can't be read, the list stays as it is and shows why. */
   async go(path: string, from?: string): Promise<boolean> {
     const turn = ++this.turn
+    if (path !== this.now.path) this.asked = null
     this.goal = path
     const patience = setTimeout(() => {
       if (turn === this.turn && !this.now.doing) this.use.setState({ doing: opening(path) })
@@ -123,14 +131,56 @@ export class Folder {
       return true
     } catch (reason) {
       const problem = String(reason)
-      if (turn === this.turn)
+      if (turn === this.turn) {
+        this.held = []
         this.use.setState({ problem, denied: kindOf(reason) === "noPermission" ? { path, problem } : null })
+      }
       return false
     } finally {
       clearTimeout(patience)
       if (turn === this.turn) this.goal = null
       if (this.now.doing === opening(path)) this.use.setState({ doing: null })
+      this.giveKeys()
     }
+  }
+
+  /** Opens a folder of this one, or a link to a folder. Returns false for other entries. */
+  async enter({ name, path, isDir }: FileEntry): Promise<boolean> {
+    const goal = inFolder(this.now.path!, name)
+    if (isDir) return this.go(goal).then(() => true)
+    const asked = (this.asked = {})
+    try {
+      const found = await this.files.stat(path)
+      if (found?.isDir && asked === this.asked) await this.go(goal)
+      return !!found?.isDir
+    } catch (reason) {
+      if (asked === this.asked) this.held = []
+      throw reason
+    } finally {
+      if (asked === this.asked) this.asked = null
+      this.giveKeys()
+    }
+  }
+
+  /** Whether another folder is being opened. */
+  get isOpening() {
+    return this.asked !== null || (this.goal !== null && this.goal !== this.now.path)
+  }
+
+  /** Holds a key press back until the folder that is being opened is there. Returns false if there is none. */
+  hold(event: KeyboardEvent, list: HTMLElement): boolean {
+    if (!this.isOpening) return false
+    this.list = list
+    if (!event.repeat) this.held.push(event) // nobody can tell yet how long to hold a key down
+    return true
+  }
+
+  private async giveKeys() {
+    if (!this.held.length || this.isOpening || this.givesKeys) return
+    this.givesKeys = true
+    await holdKeys(repeatKeys(this.list!, () => (this.isOpening ? undefined : this.held.shift())))
+    this.givesKeys = false
+    this.giveKeys() // one of them may have opened another folder, which is there by now
   }
 
   /** Reloads the folder, unless the user is opening another one. */
@@ -142,6 +192,8 @@ export class Folder {
 
   /** Cancels opening a folder. */
   stay() {
+    this.asked = null
+    this.held = []
     if (this.goal === null) return
     ++this.turn
     if (this.now.doing === opening(this.goal)) this.use.setState({ doing: null })

@@ -1,5 +1,4 @@
 import { type FileEntry, type NewTab, type SessionTab, kindOf } from "../../backend"
-import { inFolder } from "../../ui/paths"
 import { withoutContext } from "../../ui/text"
 import {
   changeTab,
@@ -21,12 +20,10 @@ import { releaseFiles } from "./sessions"
  *  editor, and all others in another program. */
 export async function openEntry(pane: string, side: SideName, entry: FileEntry) {
   const folder = listsOf(pane)[side]
-  const path = inFolder(folder.now.path!, entry.name)
-  if (entry.isDir) return folder.go(path)
-  if (isArchive(folder, entry)) return showContents(pane, side, entry)
+  if (!entry.isDir && isArchive(folder, entry)) return showContents(pane, side, entry)
   const fail = (reason: unknown) => folder.use.setState({ problem: String(reason) })
   try {
-    if ((await folder.files.stat(entry.path))?.isDir) return await folder.go(path)
+    if (await folder.enter(entry)) return
     await folder.files.readText(entry.path)
   } catch (reason) {
     if (side === "local" || kindOf(reason) !== "notText") return fail(reason)
