@@ -18,12 +18,19 @@ const own = (name: string, language: StreamLanguage<unknown>): Writing => ({
   load: async () => language,
 })
 
+const nginxFile = own("nginx", nginx)
+const configurationFile = own("Configuration", configuration)
+
 const systemd = "service|socket|timer|target|mount|automount|path|slice|scope|network|netdev|link"
 
 /** For file names that the library doesn't recognize or gets wrong. The first match applies. */
 const byPath: [RegExp, Writing][] = [
+  [/\/CMakeLists\.txt$/, known("CMake")],
   [/\.(txt|log)$/i, plainText],
-  [/\/nginx\/|nginx[^/]*\.conf$/i, own("nginx", nginx)],
+  [
+    /nginx[^/]*\.conf$|\/nginx\/(.*\/)?([^/]*\.conf(\.[\w-]+)?|sites-(available|enabled)\/[^/]*)$/i,
+    nginxFile,
+  ],
   [new RegExp(`\\.(${systemd})$`), own("systemd", configuration)],
   [/\/(Dockerfile|Containerfile)[^/]*$|\.dockerfile$/i, known("Dockerfile")],
   [/\/\.?(bashrc|bash_\w+|profile|zshrc|zshenv|zprofile|kshrc)$|\.(zsh|bats)$/, known("Shell")],
@@ -31,9 +38,10 @@ const byPath: [RegExp, Writing][] = [
   [/\.(jsonc|json5|webmanifest)$/i, known("JSON")],
   [/\/(Pipfile|Cargo\.lock|poetry\.lock)$/, known("TOML")],
   [
-    /\.(conf|cfg|cnf|ini|env|rules|repo|desktop)(\.[\w-]+)?$|\/\.env[^/]*$|\/\.(gitconfig|npmrc)$/i,
-    own("Configuration", configuration),
+    /\.(conf|cfg|cnf|ini|env|rules|repo|desktop)(\.[\w-]+)?$|\/\.env[^/]*$|\/\.(gitconfig|npmrc|htaccess)$/i,
+    configurationFile,
   ],
+  [/\/(GNU)?makefile[^/]*$|\.(mk|tf|tfvars)$|\/\.ssh\/config$/i, configurationFile],
 ]
 
 /** Languages by the first line, for files whose names don't tell. */
@@ -54,7 +62,8 @@ export function writingOf(path: string, firstLine: string): Writing {
   if (writing) return writing
   const told = byFirstLine.find(([pattern]) => pattern.test(firstLine))
   if (told) return known(told[1])
-  return path.startsWith("/etc/") ? own("Configuration", configuration) : plainText
+  if (path.includes("/nginx/")) return nginxFile
+  return path.startsWith("/etc/") ? configurationFile : plainText
 }
 
 /** Returns one step of indentation, as the text uses it. */
