@@ -12,6 +12,7 @@ import {
 import type { EditorView } from "@codemirror/view"
 import { type KeyboardEvent, useEffect, useState } from "react"
 
+import { Check } from "../../ui/Form"
 import { keepTabInside, useKeyboardAfter } from "../../ui/keyboard"
 import "../../ui/Find.css"
 
@@ -41,65 +42,71 @@ function count(view: EditorView, query: SearchQuery): string {
 
 /** Finds and replaces text in a file. */
 export function Find({ view, replaces, close }: FindProps) {
-  const [text, setText] = useState("")
-  const [by, setBy] = useState("")
+  const [query, setQuery] = useState(new SearchQuery({ search: "" }))
   const [found, setFound] = useState("")
   useKeyboardAfter()
   useEffect(() => {
     openSearchPanel(view)
-    const { search, replace } = getSearchQuery(view.state)
-    setText(search)
-    setBy(replace)
+    setQuery(getSearchQuery(view.state))
     return () => void closeSearchPanel(view)
   }, [view])
 
-  const setQuery = (search: string, replace: string) => {
-    const query = new SearchQuery({ search, replace, literal: true })
-    setText(search)
-    setBy(replace)
-    view.dispatch({ effects: setSearchQuery.of(query) })
-    return query
+  const change = (part: Partial<SearchQuery>) => {
+    const { search, replace, caseSensitive } = query
+    const changed = new SearchQuery({ search, replace, caseSensitive, literal: true, ...part })
+    setQuery(changed)
+    view.dispatch({ effects: setSearchQuery.of(changed) })
+    return changed
   }
   const act = (command: (view: EditorView) => boolean) => {
     command(view)
     setFound(count(view, getSearchQuery(view.state)))
   }
   /** Selects the first match at or after the start of the selection, so that typing on narrows the search down. */
-  const type = (search: string) => {
-    const query = setQuery(search, by)
+  const look = (part: Partial<SearchQuery>) => {
+    const { valid } = change(part)
     const { from } = view.state.selection.main
     view.dispatch({ selection: { anchor: from } })
-    if (query.valid) act(findNext)
+    if (valid) act(findNext)
     else setFound("")
   }
-  const onKeyDown = (event: KeyboardEvent, enter: (view: EditorView) => boolean) => {
-    if (event.key === "Escape") close()
-    else if (event.key === "Enter") act(event.shiftKey ? findPrevious : enter)
-    else return
+  const onEnter = (event: KeyboardEvent, enter: (view: EditorView) => boolean) => {
+    if (event.key !== "Enter") return
     event.preventDefault()
+    act(event.shiftKey ? findPrevious : enter)
+  }
+  const onKeyDown = (event: KeyboardEvent<HTMLElement>) => {
+    if (event.key !== "Escape") return keepTabInside(event)
+    event.preventDefault()
+    close()
   }
   return (
-    <div className="find" role="search" onKeyDown={keepTabInside}>
+    <div className="find" role="search" onKeyDown={onKeyDown}>
       <div>
         <input
           autoFocus
           aria-label="Find in file"
           placeholder="Find"
-          value={text}
+          value={query.search}
           onFocus={(event) => event.target.select()}
-          onKeyDown={(event) => onKeyDown(event, findNext)}
-          onChange={(event) => type(event.target.value)}
+          onKeyDown={(event) => onEnter(event, findNext)}
+          onChange={(event) => look({ search: event.target.value })}
         />
-        <small className="figures">{text && found}</small>
+        <small className="figures">{query.search && found}</small>
+        <Check
+          label="Match case"
+          checked={query.caseSensitive}
+          change={(caseSensitive) => look({ caseSensitive })}
+        />
       </div>
       {replaces && (
         <div>
           <input
             aria-label="Replace with"
             placeholder="Replace with"
-            value={by}
-            onKeyDown={(event) => onKeyDown(event, replaceNext)}
-            onChange={(event) => setQuery(text, event.target.value)}
+            value={query.replace}
+            onKeyDown={(event) => onEnter(event, replaceNext)}
+            onChange={(event) => change({ replace: event.target.value })}
           />
           <button tabIndex={-1} onClick={() => act(replaceNext)}>
             Replace

@@ -180,7 +180,7 @@ export class Editor {
       bracketMatching(),
       syntaxHighlighting(classHighlighter),
       indentUnit.of(indentOf(this.saved, this.path)),
-      search({ createPanel: () => ({ dom: document.createElement("div"), top: true }) }),
+      search({ literal: true, createPanel: () => ({ dom: document.createElement("div"), top: true }) }),
       keymap.of([...ownKeys, ...defaultKeymap]),
       EditorView.contentAttributes.of({ "aria-label": "File content", spellcheck: "false" }),
       EditorState.readOnly.of(this.locked),
