@@ -18,21 +18,30 @@ interface ConflictChoiceProps extends Asking {
 
 /** Shows both files side by side, with the ways to resolve their conflict. */
 export function ConflictChoice({ pane, job, name, host, alike, answer }: ConflictChoiceProps) {
-  const { jobId, direction, parentBatchId } = job
+  const { jobId, sessionId, direction, localPath, remotePath, parentBatchId } = job
   const [conflict, setConflict] = useState<TransferConflict | null>(null)
+  const [isLink, setIsLink] = useState(false)
   const [all, setAll] = useState(false)
   const frame = useRef<HTMLFormElement>(null)
   useEffect(() => {
     frame.current!.querySelector<HTMLElement>(".main")!.focus({ preventScroll: true })
     call("sftp_get_job_conflict", { jobId }).then(setConflict, () => {})
+    const link =
+      direction === "upload"
+        ? call("sftp.read_link", { sessionId, path: remotePath })
+        : call("local.read_link", { path: localPath })
+    link.then(
+      () => setIsLink(true),
+      () => setIsLink(false),
+    )
   }, [jobId])
 
   const severalAsk = !!parentBatchId || alike > 1
   const { source, target } = conflict ?? {}
   const [local, remote] = direction === "upload" ? [source, target] : [target, source]
   const choose = (policy: ConflictPolicy) => () => answer(policy, all)
-  // A file can't replace a folder.
-  const mayReplace = !target?.isDir
+  // A file can't replace a folder or a link.
+  const mayReplace = !target?.isDir && !isLink
   return (
     <div className="conflict" role="group" aria-label={`Conflict: ${plainName(name)}`}>
       <Version where="On this computer" file={local} other={remote} />
