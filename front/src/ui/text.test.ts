@@ -1,6 +1,6 @@
 import { expect, test } from "vitest"
 
-import { ago, exactTime, moment, plain, shortMoment, sizeText } from "./text"
+import { ago, exactTime, inBrief, moment, plain, shortMoment, sizeText } from "./text"
 
 test.each([
   ["web\x1b]0;x\x07-1", "web ]0;x -1"],
@@ -43,3 +43,12 @@ test("sizes and times in a column", () => {
   const shown = times.map((time) => shortMoment(+new Date(time), now))
   expect(shown).toEqual(["today 13:52", "Dec 29 09:31", "Mar 4", "Mar 4, 2024"])
 })
+
+test.each([
+  [
+    "Failed to delete: IO error: Failed to remove file: Permission denied",
+    "Couldn’t delete: Permission denied",
+  ],
+  ["IO error: Refusing to follow a link: /srv/a", "Refusing to follow a link: /srv/a"],
+  ["“c.txt” already exists.", "“c.txt” already exists."],
+])("%s", (reason, brief) => expect(inBrief(reason)).toBe(brief))

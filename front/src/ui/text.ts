@@ -15,8 +15,17 @@ const whatFailed = /^(Failed to connect( to SSH server)?: )+/
  *  already shows. */
 export const reasonOf = (error: string) => plain(error.replace(whatFailed, ""), 1000)
 
-/** Returns the last sentence of an error, as in "Failed to read file: Invalid input: File is not valid UTF-8 text." */
-export const withoutContext = (reason: unknown) => String(reason).replace(/^.*: /, "")
+const context = /^((Failed to [^:]+|(IO|SSH|Internal) error|Invalid input): )+/
+
+/** Returns why something failed. The back end's messages begin with all that has failed because of it: "Failed to read
+ *  file: Invalid input: File is not valid UTF-8 text." */
+export const withoutContext = (reason: unknown) => String(reason).replace(context, "")
+
+/** Returns what failed and why, without what is between them: "Couldn’t delete: Permission denied" */
+export function inBrief(reason: unknown): string {
+  const [, what] = /^Failed to ([^:]+): /.exec(String(reason)) ?? []
+  return (what ? `Couldn’t ${what}: ` : "") + withoutContext(reason)
+}
 
 const units = [
   ["m", 60],

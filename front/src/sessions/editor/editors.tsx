@@ -1,6 +1,6 @@
 import { type FileEntry, type SessionState, type SessionTab, call, kindOf } from "../../backend"
 import { closeQuestion, openQuestion } from "../../ui/questions"
-import { plain } from "../../ui/text"
+import { plain, withoutContext } from "../../ui/text"
 import { nameOf, plainName } from "../../ui/paths"
 import { askAbout } from "../../workspace/askAbout"
 import { changeTab, panesHere, storeByPane, tabNow, useWorkspace } from "../../workspace/workspace"
@@ -16,9 +16,10 @@ import { type TextFile, fileOf } from "./textFile"
 export type Trouble =
   { what: "changed"; now: FileEntry } | { what: "gone" } | { what: "failed"; why: string; denied?: boolean }
 
-const failure = (reason: unknown): Trouble => ({
+/** `doing` says what has failed, unless the reason does. */
+const failure = (reason: unknown, doing = ""): Trouble => ({
   what: "failed",
-  why: String(reason),
+  why: doing + withoutContext(reason),
   denied: kindOf(reason) === "noPermission",
 })
 
@@ -77,7 +78,7 @@ async function load(pane: string) {
     editor.load(await file.read(), found)
     update(pane, { busy: "" })
   } catch (why) {
-    update(pane, { busy: "", trouble: failure(why) })
+    update(pane, { busy: "", trouble: failure(why, "Couldn’t open: ") })
   }
 }
 
@@ -161,7 +162,7 @@ async function saveNow(pane: string) {
     if (replaces) await write(pane)
     update(pane, { busy: "", trouble: replaces ? null : change })
   } catch (why) {
-    update(pane, { busy: "", trouble: failure(why) })
+    update(pane, { busy: "", trouble: failure(why, "Couldn’t save: ") })
   }
 }
 

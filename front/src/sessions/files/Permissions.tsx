@@ -2,7 +2,7 @@ import { useState } from "react"
 
 import { type FileEntry, call } from "../../backend"
 import { Question } from "../../ui/Question"
-import { counted } from "../../ui/text"
+import { counted, inBrief } from "../../ui/text"
 import { plainName } from "../../ui/paths"
 import { AffectedFiles, type Owner } from "./AffectedFiles"
 import { allTo, modeOf, noChange, octal, press, shared } from "./modes"
@@ -45,6 +45,8 @@ export function Permissions({ sessionId, entries, owner, close, done }: Permissi
           ...(uid !== undefined && { listedUid: uid }),
         })
       close()
+    } catch (reason) {
+      throw inBrief(reason)
     } finally {
       await done()
     }

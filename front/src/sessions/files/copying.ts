@@ -1,5 +1,6 @@
 import { type Direction, type FileEntry, call } from "../../backend"
 import { inFolder } from "../../ui/paths"
+import { inBrief, withoutContext } from "../../ui/text"
 import { isRoot, tabNow, useWorkspace } from "../../workspace/workspace"
 import { type SideName, listsOf } from "./lists"
 import { keyOf } from "./transferTally"
@@ -15,7 +16,7 @@ export interface Carried {
 /** Copies entries into a folder on the other side, in this pane or another one. */
 export async function copyTo(carried: Carried, pane: string, side: SideName, path?: string) {
   const target = listsOf(pane)[side]
-  const fail = (problem: unknown) => target.use.setState({ problem: String(problem) })
+  const fail = (problem: unknown) => target.use.setState({ problem: inBrief(problem) })
   if (carried.side === side) return fail("You can only copy files between this computer and a host.")
   const { sftpSessionId } = tabNow(side === "remote" ? pane : carried.pane) ?? {}
   if (!sftpSessionId) return fail("The tab you copied these files from is closed.")
@@ -84,7 +85,7 @@ async function copy(sessionId: string, direction: Direction, entry: FileEntry, f
       tally.rows.delete(row.id)
       tellArrived({ direction, ...paths })
     } catch (reason) {
-      tally.refuse(row, String(reason))
+      tally.refuse(row, withoutContext(reason))
     }
     redrawTransfers()
   }
@@ -96,7 +97,7 @@ async function copy(sessionId: string, direction: Direction, entry: FileEntry, f
     // A link to a folder is only recognized now.
     if (await isFolder(sessionId, direction, entry.path))
       return copyFolder(await withoutLink(direction, paths))
-    tally.refuse(tally.expect(key, entry.name, direction, again), String(reason))
+    tally.refuse(tally.expect(key, entry.name, direction, again), withoutContext(reason))
   }
   redrawTransfers()
 }

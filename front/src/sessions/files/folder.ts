@@ -3,6 +3,7 @@ import { create } from "zustand"
 import { type ArchiveAbilities, type FileEntry, kindOf } from "../../backend"
 import { holdKeys, repeatKeys } from "../../ui/heldKeys"
 import { folderOf, inFolder, nameOf } from "../../ui/paths"
+import { inBrief } from "../../ui/text"
 import { type Choice, choose, find, goTo, kept, noChoice, toggle } from "../../ui/choice"
 import { type Order, arranged, byName, useHidden } from "./order"
 import type { FileSystem } from "./fileSystems"
@@ -130,7 +131,7 @@ export class Folder {
       if (!isSame) this.wentTo(path)
       return true
     } catch (reason) {
-      const problem = String(reason)
+      const problem = inBrief(reason)
       if (turn === this.turn) {
         this.held = []
         this.use.setState({ problem, denied: kindOf(reason) === "noPermission" ? { path, problem } : null })
@@ -237,7 +238,7 @@ export class Folder {
     this.use.setState({ doing, problem: null })
     const problem = await work().then(
       () => null,
-      (reason) => (kindOf(reason) === "cancelled" ? null : String(reason)),
+      (reason) => (kindOf(reason) === "cancelled" ? null : inBrief(reason)),
     )
     await this.refresh(problem === null ? chosen : undefined)
     this.works.splice(this.works.indexOf(entry), 1)

@@ -1,5 +1,5 @@
 import { type FileEntry, type NewTab, type SessionTab, kindOf } from "../../backend"
-import { withoutContext } from "../../ui/text"
+import { inBrief, withoutContext } from "../../ui/text"
 import {
   changeTab,
   isRoot,
@@ -21,7 +21,7 @@ import { releaseFiles } from "./sessions"
 export async function openEntry(pane: string, side: SideName, entry: FileEntry) {
   const folder = listsOf(pane)[side]
   if (!entry.isDir && isArchive(folder, entry)) return showContents(pane, side, entry)
-  const fail = (reason: unknown) => folder.use.setState({ problem: String(reason) })
+  const fail = (reason: unknown) => folder.use.setState({ problem: inBrief(reason) })
   try {
     if (await folder.enter(entry)) return
     await folder.files.readText(entry.path)

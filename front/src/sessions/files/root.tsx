@@ -11,7 +11,7 @@ import { Field } from "../../ui/Form"
 import { Question } from "../../ui/Question"
 import { closeQuestion, openQuestion } from "../../ui/questions"
 import { until } from "../../ui/stores"
-import { plain } from "../../ui/text"
+import { inBrief, plain } from "../../ui/text"
 import { useHosts } from "../../vault/hosts/store"
 import { changeTab, panesHere, tabNow, useWorkspace } from "../../workspace/workspace"
 import { HostKey } from "../connecting/HostKey"
@@ -131,7 +131,7 @@ export async function becomeRoot(pane: string) {
   const path = remote.deniedPath
   remote.use.setState({ problem: null })
   const wish = { label: "Browse as root", what: "show files as root", path }
-  await askForRoot(pane, wish).catch((reason) => remote.use.setState({ problem: String(reason) }))
+  await askForRoot(pane, wish).catch((reason) => remote.use.setState({ problem: inBrief(reason) }))
 }
 
 export async function leaveRoot(pane: string) {

@@ -4,6 +4,7 @@
 import type { Direction, JobStatus, TransferBatch, TransferJob } from "../../backend"
 import type { StateName } from "../../ui/State"
 import { folderOf, nameOf } from "../../ui/paths"
+import { withoutContext } from "../../ui/text"
 import { Pace } from "./transferPace"
 
 /** The progress of one or more files. */
@@ -106,7 +107,7 @@ function failureOf({ errorMessage = "" }: TransferJob) {
   if (errorMessage.includes("does not support symbolic links")) return "Symbolic links can’t be uploaded"
   if (errorMessage.includes("only follows links to files"))
     return "Links to folders and broken links aren’t downloaded"
-  return errorMessage
+  return withoutContext(errorMessage)
 }
 
 const withoutSlash = (path: string) => path.replace(/(.)\/+$/, "$1")
