@@ -74,7 +74,6 @@ const Count = ({ is, word, count, open }: CountProps) => (
 )
 
 const active = ["running", "waiting", "asks", "paused"] as const
-const doing = { running: "Copying", waiting: "Copying", asks: "Copying", paused: "Paused: copying" }
 
 interface NowProps {
   tally: Tally
@@ -85,11 +84,18 @@ interface NowProps {
 }
 
 /** Shows what is being copied, or else the result of the last transfer. */
-function Now({ tally: { rows: all, last }, host, open, children }: NowProps) {
+function Now({ tally: { rows: all, last, asking }, host, open, children }: NowProps) {
   const rows = [...all.values()]
   for (const state of active) {
     const row = rows.find(({ load }) => load.state === state)
-    if (row) return <Copying row={row} word={doing[state]} host={host} buttons={children} />
+    if (!row) continue
+    const where = whereTo(row, host)
+    const conflict =
+      state === "asks" && [...asking.values()].find(({ job }) => job.direction === row.load.direction)
+    const props = conflict
+      ? { title: `${plainName(conflict.name)} already exists on ${where}`, detail: "" }
+      : { title: `${state === "paused" ? "Paused: copying" : "Copying"} to ${where}`, detail: row.current }
+    return <Copying row={row} {...props} buttons={children} />
   }
   const failed = rows.filter(({ load }) => load.state === "failed")
   const shown = failed.findLast(({ group }) => group === last?.group) ?? last
@@ -108,12 +114,12 @@ const whereTo = ({ load }: Row, host: string) => (load.direction === "upload" ? 
 
 interface CopyingProps {
   row: Row
-  word: string
-  host: string
+  title: string
+  detail: string
   buttons: ReactNode
 }
 
-function Copying({ row, word, host, buttons }: CopyingProps) {
+function Copying({ row, title, detail, buttons }: CopyingProps) {
   // If some files of the group are paused, show only this one.
   const { state, files, jobs, copied, bytes, pace } = row.group.jobs.paused ? row.load : row.group
   const time = pace.left()
@@ -121,15 +127,13 @@ function Copying({ row, word, host, buttons }: CopyingProps) {
     <>
       <i className="progress" style={{ width: `${bytes ? (100 * copied) / bytes : 0}%` }} />
       <State is={state} />
-      <b>
-        {word} to {whereTo(row, host)}
-      </b>
+      <b>{title}</b>
       {files > 1 && (
         <span>
           {jobs.completed} of {files} files
         </span>
       )}
-      <span className="rest">{plainName(row.current)}</span>
+      <span className="rest">{plainName(detail)}</span>
       {buttons}
       <span className="figures">{amount(copied, bytes)}</span>
       {state === "running" && pace.isStalled(bytes) && <span className="figures">no progress</span>}
