@@ -185,7 +185,14 @@ function Tab({ tab, active, number }: TabProps) {
       ) : (
         count && <small className="count">{count}</small>
       )}{" "}
-      {kind && <small className="kind">{kind}</small>}{" "}
+      {kind && (
+        <>
+          <small className="kind">{kind}</small>
+          <svg className="folder" viewBox="0 0 14 14" aria-hidden>
+            <path d="M1.5 3.2h4l1.4 1.6h5.6v6.4h-11z" />
+          </svg>
+        </>
+      )}{" "}
       {word && <small className={`word ${tone}`}>{word}</small>}
       {active && (
         // Hidden from screen readers, for which a tab is a single element. There is also a key and a menu item.
