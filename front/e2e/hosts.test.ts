@@ -16,7 +16,7 @@ test("a host accepts another identity, and its host key must be trusted again on
   await app.press("New identity")
   await app.type("User", server.user)
   await app.choose("Key", "key")
-  await app.type("Label", "Me")
+  await app.type("Name", "Me")
   await app.press("Save")
   await app.sees(/^Me$/m)
 
@@ -86,6 +86,7 @@ test("a host found by typing stays chosen after Escape, and Delete at the end of
     if (name !== "one") await app.press("New host")
     await app.type("Address", `me@${name}.example.com`)
     await app.type("Name", name)
+    if (name === "three") await app.type("Password", "secret")
     await app.press("Save")
     await app.sees(`me@${name}.example.com`)
   }
@@ -97,4 +98,5 @@ test("a host found by typing stays chosen after Escape, and Delete at the end of
   expect(await app.text()).not.toContain("Delete three?")
   await app.strike(keys.remove)
   await app.sees("Delete three?")
+  await app.sees("Its saved password will be deleted, too.")
 })

@@ -15,6 +15,18 @@ const close = (id: string) => {
   if (useHostsView.getState().editing?.id === id) setPanel(null)
 }
 
+/** What is deleted together with hosts, in a sentence. */
+function lostWith(hosts: Host[]) {
+  const forwards = hosts.flatMap(({ portForwards = [] }) => portForwards)
+  const hasPassword = hosts.some(({ passwordLength, passwordTyped }) => passwordLength && !passwordTyped)
+  const several = hosts.length > 1
+  const lost = [
+    hasPassword && (several ? "saved passwords" : "saved password"),
+    forwards.length > 0 && (several || forwards.length > 1 ? "port forwards" : "port forward"),
+  ].filter(Boolean)
+  return lost.length > 0 && `${several ? "Their" : "Its"} ${lost.join(" and ")} will be deleted, too.`
+}
+
 export async function removeHosts(hosts: Host[]) {
   const ids = hosts.map(({ id }) => id)
   const through = hostsThat(
@@ -25,8 +37,9 @@ export async function removeHosts(hosts: Host[]) {
     hosts.length === 1
       ? [first!.name, `Its address is ${addressOf(first!)}.`, "it"]
       : [counted(hosts.length, "host"), `${namesOf(hosts)}.`, "them"]
-  const lost = through.length ? ` ${namesOf(through)} can’t be reached without ${it}.` : ""
-  if (!(await ask({ title: `Delete ${title}?`, text: what + lost, yes: "Delete" }))) return
+  const unreachable = through.length > 0 && `${namesOf(through)} can’t be reached without ${it}.`
+  const text = [what, lostWith(hosts), unreachable].filter(Boolean).join(" ")
+  if (!(await ask({ title: `Delete ${title}?`, text, yes: "Delete" }))) return
   await deleteHosts(ids)
   ids.forEach(close)
 }
