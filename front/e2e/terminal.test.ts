@@ -47,7 +47,7 @@ test.concurrent("a vault opens only with its password or its recovery key", asyn
   await app.paste("24 words", words)
   await app.type("New password", "another horse")
   await app.type("Confirm", "another horse")
-  await app.press("Recover")
+  await app.press("Unlock")
   await app.sees("root@web-1.example.com")
   expect(await app.text()).not.toContain("Unlock")
 })

@@ -12,7 +12,7 @@ export function Recover({ userId }: { userId: string }) {
   return (
     <Sheet
       title="Unlock with recovery key"
-      main={{ label: "Recover", act: open }}
+      main={{ label: "Unlock", act: open }}
       others={[{ label: "Cancel", keys: "Escape", act: () => go({ at: "unlock", userId }) }]}
     >
       <Field label="24 words">

@@ -43,11 +43,10 @@ export function TransferList({ pane, sessionId, host, chosen, choose, inUse, clo
   const lines = inPlace(linesOf(tally, useOpenCopies(sessionId)), places.current)
   const line = lines.find(({ id }) => id === chosen)
   const { run, error } = useAction()
+  const { done, failed } = tally.finished()
+  const canClear = done.length + failed.length > 0
   const clear = {
-    label:
-      lines.some(({ state }) => state === "failed") && !tally.finished().done.length
-        ? "Clear failed"
-        : "Clear finished",
+    label: failed.length && !done.length ? "Clear failed" : "Clear finished",
     act: () => run(() => clearAway(sessionId).then(() => places.current.clear())),
   }
 
@@ -56,7 +55,7 @@ export function TransferList({ pane, sessionId, host, chosen, choose, inUse, clo
     const remove = [first, second].find((action) => action?.label === "Stop")
     return [
       [first && first !== remove && { ...first, keys: "Enter" }, remove && { ...remove, keys: "Delete" }],
-      [clear, { label: "Close transfers", keys: "Escape", act: close }],
+      [canClear && clear, { label: "Close transfers", keys: "Escape", act: close }],
     ]
   })
   useKeyboardAfter()
@@ -88,7 +87,7 @@ export function TransferList({ pane, sessionId, host, chosen, choose, inUse, clo
         <h2>Transfers</h2>
         <span className="quiet">{summary(lines)}</span>
         {error && <span role="alert">{error}</span>}
-        <button tabIndex={-1} onClick={clear.act}>
+        <button tabIndex={-1} disabled={!canClear} onClick={clear.act}>
           {clear.label}
         </button>
       </header>

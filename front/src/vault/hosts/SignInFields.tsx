@@ -64,7 +64,7 @@ export function SignInFields({ value, change, newKey, changeKey, stored }: SignI
       )}
       {way === "publicKey" && newKey && (
         <NewKeyFields
-          aside
+          ofHost
           value={newKey}
           change={(change) => changeKey((key) => key && { ...key, ...change })}
         />

@@ -53,7 +53,7 @@ export function IdentityEditor({ id, close }: { id: string | null; close: () => 
       {draft.sshKeyId && !keys.has(draft.sshKeyId) && (
         <p role="alert">Its key isn’t in the vault. Choose another one.</p>
       )}
-      <Field label="Label">
+      <Field label="Name">
         <input
           placeholder={draft.username}
           value={draft.label}

@@ -42,7 +42,7 @@ export function KeyDetails({ id, close }: { id: string; close: () => void }) {
       main={{ label: "Save", act: save }}
       danger={{ label: "Delete", act: () => removeKey(key, close) }}
     >
-      <Field label="Label">
+      <Field label="Name">
         <input value={label} onChange={(event) => setLabel(event.target.value)} />
       </Field>
       <dl className="facts">

@@ -13,25 +13,25 @@ import { useFound } from "./useFound"
 interface NewKeyFieldsProps {
   value: NewKey
   change: (change: Partial<NewKey>) => void
-  /** Whether the control that made these fields appear keeps the focus. */
-  aside?: boolean
+  /** Whether they are among a host's fields. The control that made them appear then keeps the focus. */
+  ofHost?: boolean
 }
 
-export function NewKeyFields({ value, change, aside }: NewKeyFieldsProps) {
+export function NewKeyFields({ value, change, ofHost }: NewKeyFieldsProps) {
   const { source, label } = value
   return (
     <>
       <Choice label="Source" value={source} options={sources} choose={(source) => change({ source })} />
-      {source === "file" && <ExistingKey value={value} change={change} aside={aside} />}
+      {source === "file" && <ExistingKey value={value} change={change} ofHost={ofHost} />}
       {source.startsWith("sk-") && <SecurityKey value={value} change={change} />}
-      <Field label="Key label">
+      <Field label={ofHost ? "Key name" : "Name"}>
         <input value={label} onChange={(event) => change({ label: event.target.value })} />
       </Field>
     </>
   )
 }
 
-function ExistingKey({ value, change, aside }: NewKeyFieldsProps) {
+function ExistingKey({ value, change, ofHost }: NewKeyFieldsProps) {
   const { privateKey, passphrase, certificate, label } = value
   const [fileName, setFileName] = useState("")
   const format = useFound(privateKey, (content) => call("ssh_detect_key_format", { content }))
@@ -51,7 +51,7 @@ function ExistingKey({ value, change, aside }: NewKeyFieldsProps) {
           rows={4}
           spellCheck={false}
           className="mono"
-          autoFocus={!aside}
+          autoFocus={!ofHost}
           aria-label="Private key"
           placeholder="Paste the key or choose its file"
           value={privateKey}
