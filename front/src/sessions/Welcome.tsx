@@ -21,17 +21,14 @@ export function Welcome({ tab, inUse }: PaneProps) {
       aside={!inUse}
       change={(change) => setView((view) => ({ ...view, ...change }))}
       open={open(terminalOn)}
-      more={(line) => [
-        line?.kind === "host" && {
-          label: "Connect as…",
-          act: () => openHostAs(line.host.id, open(terminalOn)),
-        },
-        line?.kind === "host" && {
-          label: "Browse files",
-          keys: "Ctrl+Shift+O",
-          act: () => open(filesOf)(line.host.id),
-        },
-      ]}
+      more={(line) =>
+        line?.kind === "host"
+          ? [
+              [{ label: "Connect as…", act: () => openHostAs(line.host.id, open(terminalOn)) }],
+              [{ label: "Browse files", keys: "Ctrl+Shift+O", act: () => open(filesOf)(line.host.id) }],
+            ]
+          : []
+      }
       create={(address) => goHome("hosts", { kind: "host", id: null, address, tab: tab.id })}
     />
   )

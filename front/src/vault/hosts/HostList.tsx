@@ -27,10 +27,10 @@ interface HostListProps {
   open: (hostId: string) => unknown
   /** Creates a host with an address. */
   create: (address: string) => unknown
-  /** Further actions for a line. */
-  more?: (line: Line | undefined) => Actions
+  /** Further actions for a line, in groups. The first group is that of "Connect". */
+  more: (line: Line | undefined) => Actions[]
   /** Returns the actions for several selected lines. Without it, only one line can be selected. */
-  together?: (lines: Line[]) => Actions
+  together?: (lines: Line[]) => Actions[]
   /** Shown beside the field. */
   beside?: ReactNode
   /** Help for users without hosts. */
@@ -74,10 +74,11 @@ export function HostList({
       keys: "Ctrl+Space",
       act: selection.toggle,
     }
-    if (row && several) return [together!(selected), [select]]
+    if (row && several) return [...together!(selected), [select]]
+    const [first = [], ...others] = more(row?.kind === "new" ? undefined : row)
     return [
-      [row && { label: labelOf(row, query), keys: "Enter", act: () => act(row) }],
-      more?.(row?.kind === "new" ? undefined : row) ?? [],
+      [row && { label: labelOf(row, query), keys: "Enter", act: () => act(row) }, ...first],
+      ...others,
       [row && together && select],
     ]
   }

@@ -32,15 +32,17 @@ const create = (address = "", folderId: string | null = null) =>
 
 /** Returns the actions for several selected lines. Deleting a folder keeps its content, so folders are deleted one by
  *  one. */
-const together = (lines: Line[]): Actions => {
+const together = (lines: Line[]): Actions[] => {
   const hosts = lines.flatMap((line) => (line.kind === "host" ? line.host : []))
   return [
-    { label: "Move to folder…", act: () => moveTo(lines) },
-    hosts.length === lines.length && {
-      label: "Delete",
-      keys: "Delete",
-      act: () => removeHosts(hosts),
-    },
+    [{ label: "Move to folder…", act: () => moveTo(lines) }],
+    [
+      hosts.length === lines.length && {
+        label: "Delete",
+        keys: "Delete",
+        act: () => removeHosts(hosts),
+      },
+    ],
   ]
 }
 
@@ -74,30 +76,36 @@ export function HostsPage({
     setPanel(kind ? { kind, id, aside: true } : null)
   }
   const chosenFolder = folders.has(view.chosen) ? view.chosen : null
-  const more = (line: Line | undefined): Actions => [
-    line?.kind === "host" && { label: "Connect as…", act: () => openHostAs(line.host.id) },
-    line?.kind === "host" && {
-      label: "Browse files",
-      keys: "Ctrl+Shift+O",
-      act: () => openFiles(line.host.id),
-    },
-    line && {
-      label: "Edit",
-      keys: "F2",
-      act: async () => {
-        if (await openPanel({ kind: line.kind, id: idOf(line) })) enterPanel()
+  const more = (line: Line | undefined): Actions[] => [
+    [line?.kind === "host" && { label: "Connect as…", act: () => openHostAs(line.host.id) }],
+    [
+      line?.kind === "host" && {
+        label: "Browse files",
+        keys: "Ctrl+Shift+O",
+        act: () => openFiles(line.host.id),
       },
-    },
-    line?.kind === "host" && { label: "Duplicate", act: () => duplicate(line.host.id) },
-    line && { label: "Move to folder…", act: () => moveTo([line]) },
-    line && { label: "AI agent", act: () => shareWithAgents({ kind: line.kind, id: idOf(line) }) },
-    { label: "New host", act: () => create("", line && chosenFolder) },
-    { label: "New folder", act: () => openPanel({ kind: "folder", id: null }) },
-    line && {
-      label: "Delete",
-      keys: "Delete",
-      act: () => (line.kind === "host" ? removeHosts([line.host]) : removeFolder(line.folder)),
-    },
+      line && {
+        label: "Edit",
+        keys: "F2",
+        act: async () => {
+          if (await openPanel({ kind: line.kind, id: idOf(line) })) enterPanel()
+        },
+      },
+      line?.kind === "host" && { label: "Duplicate", act: () => duplicate(line.host.id) },
+      line && { label: "Move to folder…", act: () => moveTo([line]) },
+      line && { label: "AI agent", act: () => shareWithAgents({ kind: line.kind, id: idOf(line) }) },
+    ],
+    [
+      { label: "New host", act: () => create("", line && chosenFolder) },
+      { label: "New folder", act: () => openPanel({ kind: "folder", id: null }) },
+    ],
+    [
+      line && {
+        label: "Delete",
+        keys: "Delete",
+        act: () => (line.kind === "host" ? removeHosts([line.host]) : removeFolder(line.folder)),
+      },
+    ],
   ]
   if (isImporting && !editing) return <ImportPage />
   const close = () => closePanel(editing)
