@@ -93,3 +93,21 @@ test.each(["typed", "long", "file", "sudo"])(
     await app.run("while (document.querySelector('.approvals')) await new Promise(requestAnimationFrame)")
   },
 )
+
+test("The folder of scrolled hosts stays in sight, and covers none that arrows have reached", async () => {
+  await app.run("setTimeout(() => (location.href = '?hosts=300'))")
+  await app.sees("just now") // the list begins around the host that was used last
+  const rowAt = (place: string) =>
+    app.run(
+      `
+      const { x, y } = document.querySelector(args[0]).getBoundingClientRect()
+      return document.elementFromPoint(x + 50, y + 10).closest(".row").textContent`,
+      place,
+    )
+  await expect.poll(() => rowAt("#hosts")).toContain("Production")
+  await app.strike(...Array<string>(20).fill(keys.up))
+  const chosen = "#hosts [aria-selected=true]"
+  expect(await rowAt(chosen)).toBe(
+    await app.run("return document.querySelector(args[0]).textContent", chosen),
+  )
+})

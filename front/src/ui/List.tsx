@@ -42,6 +42,9 @@ interface ListProps<Row> {
   /** In pixels. */
   rowHeight?: number | ((row: Row) => number)
   rowClass?: (row: Row) => string
+  /** Returns the key of the row that heads a row's group, such as a folder; for the folder, its own. It stays in sight
+   *  while the group is scrolled. */
+  groupOf?: (row: Row) => string | null
   /** Whether the row's checkbox is checked; undefined if it has none. */
   isChecked?: (row: Row) => boolean | undefined
   /** Shows something below the chosen row that may have controls. They can't be in the row itself: screen readers take a
@@ -106,8 +109,23 @@ function useView(frame: RefObject<HTMLElement | null>, height: number) {
   return view
 }
 
-/** Scrolls to the selected row when another one is selected. */
-function useRowInSight(frame: RefObject<HTMLElement | null>, tops: readonly number[], active: number) {
+/** Returns the row that heads the group of a row, and which rows around that one are in the same group. */
+function groupAt<Row>({ rows, keyOf, groupOf }: ListProps<Row>, index: number) {
+  const group = rows[index] && groupOf?.(rows[index])
+  if (!group) return null
+  let [first, end] = [index, index + 1]
+  while (first > 0 && groupOf!(rows[first - 1]!) === group) --first
+  while (end < rows.length && groupOf!(rows[end]!) === group) ++end
+  return { heading: rows.findIndex((row) => keyOf(row) === group), first, end }
+}
+
+/** Scrolls to the selected row when another one is selected. Something may cover the upper end of the list. */
+function useRowInSight(
+  frame: RefObject<HTMLElement | null>,
+  tops: readonly number[],
+  active: number,
+  covered: number,
+) {
   const top = tops[active] ?? 0
   const bottom = tops[active + 1]
   const shownAt = useRef(-1)
@@ -120,7 +138,7 @@ function useRowInSight(frame: RefObject<HTMLElement | null>, tops: readonly numb
     if (shownAt.current < 0 && bottom > list.clientHeight)
       list.scrollTop = tops[rowAt(tops, bottom - list.clientHeight / 2)]!
     shownAt.current = top
-    list.scrollTop = Math.min(top, Math.max(list.scrollTop, bottom - list.clientHeight))
+    list.scrollTop = Math.min(top - covered, Math.max(list.scrollTop, bottom - list.clientHeight))
   }, [top, bottom])
 }
 
@@ -151,9 +169,14 @@ export function List<Row>(props: ListProps<Row>) {
   const tops = useMemo(() => topsOf(rows, rowHeight, active, room), [rows, rowHeight, active, room])
   const height = tops.at(-1)!
   const view = useView(frame, height)
-  useRowInSight(frame, tops, active)
+  const heightAt = (index: number) => tops[index + 1]! - tops[index]!
+  const activeGroup = groupAt(props, active)
+  const isBelowHeading = activeGroup && activeGroup.heading !== active
+  useRowInSight(frame, tops, active, isBelowHeading ? heightAt(activeGroup.heading) : 0)
   const first = Math.max(0, rowAt(tops, view.top) - spare)
   const shown = rows.slice(first, rowAt(tops, view.top + view.height) + 1 + spare)
+  const group = groupAt(props, rowAt(tops, view.top))
+  const heading = group && tops[group.heading]! < view.top && rows[group.heading]
   const isActiveShown = active >= first && active < first + shown.length
 
   const onKeyDown = (event: KeyboardEvent) => {
@@ -188,11 +211,11 @@ export function List<Row>(props: ListProps<Row>) {
           ...(!props.aside && ownsKeyboard),
         })}
       >
-        <div style={{ height }}>
+        <div style={{ height, position: "relative" }}>
           <div style={{ transform: `translateY(${tops[first]}px)` }}>
             {shown.map((row, index) => {
               const key = keyOf(row)
-              const height = tops[first + index + 1]! - tops[first + index]!
+              const height = heightAt(first + index)
               const hasMore = !!props.below && key === chosen
               return (
                 <Fragment key={key}>
@@ -219,6 +242,22 @@ export function List<Row>(props: ListProps<Row>) {
               )
             })}
           </div>
+          {heading && (
+            // Ends with its group, which pushes it out of the list.
+            <div
+              className="heading"
+              style={{ top: tops[group.first], height: tops[group.end]! - tops[group.first]! }}
+              aria-hidden
+            >
+              <div
+                className="row"
+                style={{ height: heightAt(group.heading) }}
+                onMouseDown={(event) => choose(heading, event)}
+              >
+                {props.children(heading)}
+              </div>
+            </div>
+          )}
         </div>
       </div>
       {props.foot}

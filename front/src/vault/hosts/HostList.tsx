@@ -20,6 +20,11 @@ import "./Hosts.css"
 type Row = Line | { kind: "new"; address: string }
 
 const keyOf = (row: Row) => (row.kind === "new" ? "new" : idOf(row))
+/** The folder that a row is in, or its own if it's one. */
+const groupOf = (row: Row) => {
+  if (row.kind === "folder") return row.folder.id
+  return row.kind === "host" && row.depth ? row.host.folderId : null
+}
 
 interface HostListProps {
   view: ListView
@@ -133,6 +138,7 @@ export function HostList({
       keyOf={keyOf}
       chosen={at}
       {...(several && { all: several })}
+      {...(!query && { groupOf })}
       choose={(row, press) => {
         selection.press(keyOf(row), press)
         change({ chosen: keyOf(row) })
