@@ -64,8 +64,13 @@ std::string one_of(std::span<const Named> all, std::string_view Named::* name) {
   return (all.size() > 2 ? "one of " : "") + names;
 }
 
-/// Finds a choice that is written as its text or as `{"text": null}`.
+/// Finds a choice that is written as its text, as `{"text": null}` or as its number.
 Result<const Choice*> find_choice(const Type& type, const json::value& from) {
+  if (auto* number = from.if_int64(); number && *number >= 0 && type.has_numbers) {
+    if (size_t(*number) < type.choices.size()) return &type.choices[size_t(*number)];
+    return fail("invalid value: integer, expected variant index 0 <= i < " +
+                std::to_string(type.choices.size()));
+  }
   auto* object = from.if_object();
   bool in_object = object && object->size() == 1 && object->begin()->value().is_null();
   if (!from.is_string() && !in_object) return detail::wrong_type(from, "string or map");

@@ -42,7 +42,8 @@
 /// | `Tagged<"kind", A, B>`     | an object whose `kind` names it | the same                            |
 ///
 /// If a key is a C++ keyword, the member's name has an additional underscore at its end. The texts of an enum
-/// may also come from `texts_of(Enum)`, in the order of the enumerators. A struct with
+/// may also come from `texts_of(Enum)`, in the order of the enumerators. An enum for which
+/// `has_numbers(Enum)` returns true may also be read from the number of its value. A struct with
 /// `static constexpr bool refuses_unknown_keys = true` rejects unknown keys. Inherited members come first,
 /// unless `static constexpr std::string_view field_order[]` lists the first keys. A list must have all values
 /// up to the key in `static constexpr std::string_view list_reaches`, even optional ones. A type with a JSON
@@ -138,6 +139,7 @@ struct Type {
   std::span<const Choice> choices = {};  ///< of an enum or a Tagged
   std::string_view tag = {};             ///< the key that tells alternatives apart
   std::string_view typescript = {};      ///< its type in pages, if it has a JSON form of its own
+  bool has_numbers = false;              ///< whether an enum's value may also be given as its number
   bool refuses_unknown_keys = false;
   std::string_view list_reaches = {};  ///< the last key that a list of a record's values must have
 
@@ -424,6 +426,7 @@ consteval Type describe() {
   } else if constexpr (std::is_enum_v<T>) {
     type.form = Type::choice;
     type.choices = choices<T>;
+    if constexpr (requires { has_numbers(T{}); }) type.has_numbers = has_numbers(T{});
     type.read = read_enum<T>;
     type.write = write_enum<T>;
   } else if constexpr (boost::describe::has_describe_members<T>::value) {

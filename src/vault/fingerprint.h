@@ -34,6 +34,7 @@ BOOST_DESCRIBE_STRUCT(FingerprintDetails, (),
                       (hostname, port, fingerprint, algorithm, hostName, username, hostKeyType, firstSeen,
                        lastSeen, seenCount, hostEntryId))
 struct DecryptedFingerprintPayload : FingerprintDetails {
+  static constexpr std::string_view list_reaches = "hostEntryId";
   record::OrDefault<std::vector<FingerprintHistoryEntry>> history;  ///< not written when empty
   json::value to_json() const;
 };
@@ -49,7 +50,7 @@ struct DecryptedFingerprint {
 };
 
 struct FingerprintEncryptInput : DecryptedFingerprintPayload {
-  static constexpr std::string_view field_order[] = {"id", "userId", "teamId"};
+  static constexpr std::string_view field_order[] = {"id", "userId", "teamId"}, list_reaches = "history";
   std::string id, userId;
   std::optional<std::string> teamId;
 };

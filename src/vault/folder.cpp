@@ -10,8 +10,9 @@ struct FolderPayload {
   std::string name;
   int64_t createdAt;
   record::OrDefault<int32_t, 1> schemaVersion;
+  std::optional<json::value> icon;
 };
-BOOST_DESCRIBE_STRUCT(FolderPayload, (), (name, createdAt, schemaVersion))
+BOOST_DESCRIBE_STRUCT(FolderPayload, (), (name, createdAt, schemaVersion, icon))
 
 }  // namespace
 
@@ -25,8 +26,10 @@ Result<Folder> decrypt_folder_entry(const EncryptedEntry& entry, const EntryCiph
   if (!document) return invalid(document.error());
   auto payload = record::from_json<FolderPayload>(*document);
   if (!payload) return invalid(payload.error());
-  return Folder{std::move(payload->name), PayloadMembers(*document).icon(), payload->createdAt,
-                payload->schemaVersion};
+  Folder folder{std::move(payload->name), {}, payload->createdAt, payload->schemaVersion};
+  auto* icon = payload->icon ? payload->icon->if_string() : nullptr;
+  if (icon && is_icon_id(*icon)) folder.icon = std::string(*icon);
+  return folder;
 }
 
 }  // namespace vostel::vault

@@ -28,6 +28,7 @@ constexpr std::array<std::string_view, 3> texts_of(WindowType) {
 BOOST_DESCRIBE_ENUM(TabStatus, connecting, connected, disconnected, error)
 BOOST_DESCRIBE_ENUM(SplitOrientation, row, column)
 BOOST_DESCRIBE_ENUM(PaneSide, left, right, top, bottom)
+constexpr bool has_numbers(PaneSide) { return true; }
 
 /// Returns nothing for any other text.
 std::optional<WindowType> parse_window_type(std::string_view text);

@@ -144,6 +144,17 @@ TEST(Record, CanBeReadFromAListOfItsValues) {
   EXPECT_EQ(error_of<Color>(R"("blue")"), "unknown variant, expected `red` or `default`");
 }
 
+enum class Side { left, right };
+BOOST_DESCRIBE_ENUM(Side, left, right)
+constexpr bool has_numbers(Side) { return true; }
+
+TEST(Record, ReadsTheNumbersOfSomeEnums) {
+  EXPECT_EQ(from_json<Side>(1), Side::right);
+  EXPECT_EQ(error_of<Side>("2"), "invalid value: integer, expected variant index 0 <= i < 2");
+  EXPECT_EQ(error_of<Side>("-1"), "invalid type: integer, expected string or map");
+  EXPECT_EQ(error_of<Color>("1"), "invalid type: integer, expected string or map");
+}
+
 /// Saving a vault entry must not change numbers that the user didn't edit.
 TEST(Json, KeepsNumbersExactly) {
   std::mt19937_64 random(1);

@@ -9,6 +9,7 @@ namespace {
 
 using test::must;
 using testing::ElementsAre;
+using testing::EndsWith;
 using vault::EncryptedEntry;
 
 struct Hosts : vault::Vault {
@@ -159,6 +160,9 @@ TEST_F(Folders, FailToOpenTogetherWhenOneIsDamaged) {
             json::parse(R"([{"id":"f1","name":"Work","createdAt":5},
                             {"id":"f2","name":"Team","createdAt":6,"icon":":"}])"));
   EXPECT_EQ(call("folder_decrypt", {{"encryptedEntry", record::to_json(work)}}).at("name"), "Work");
+  auto list = seal("f3", {"Listed", 7, 1, "linux"}, "unknown");
+  EXPECT_EQ(call("folder_decrypt", {{"encryptedEntry", record::to_json(list)}}),
+            json::parse(R"({"id":"f3","name":"Listed","createdAt":7,"icon":"linux"})"));
 
   auto damaged = work;
   damaged.payloadNonce = damaged.cekNonce;
@@ -214,6 +218,10 @@ TEST_F(Fingerprints, AreFoundByEndpointAndTeam) {
   expected["teamId"] = "t1";
   EXPECT_EQ(get("box-7", "t1"), expected);
   EXPECT_EQ(get("BOX-7"), nullptr);
+  json::array list{"f1",    "u1",    nullptr, "a", 22, "SHA256:x", "sha256",
+                   nullptr, nullptr, nullptr, 1,   2,  3,          nullptr};
+  EXPECT_THAT(error_of("fingerprint_encrypt", {{"input", list}}),
+              EndsWith("invalid length 14, expected struct FingerprintEncryptInput with 15 elements"));
   EXPECT_EQ(error_of("fingerprint_get", {{"hostname", "box-7"}, {"port", 22}, {"teamId", "t2"}}),
             "Team key not loaded for team t2");
 

@@ -44,6 +44,7 @@ struct BackupFileInput {
 BOOST_DESCRIBE_STRUCT(BackupFileInput, (), (expectedUserId, path, password, personalWorkspaceId))
 
 struct AutoBackupEnableInput {
+  static constexpr std::string_view list_reaches = "folder";
   std::string expectedUserId;
   AccountSecretProof account;
   SecureString password;

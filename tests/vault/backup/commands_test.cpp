@@ -9,6 +9,7 @@
 namespace vostel::vault::backup {
 namespace {
 
+using testing::EndsWith;
 using testing::HasSubstr;
 using testing::StartsWith;
 
@@ -141,6 +142,8 @@ TEST_F(Backups, RunAutomaticallyWithoutThePassword) {
                       {"account", secret()},
                       {"password", "open sesame"},
                       {"folder", (folder / "backups").string()}};
+  EXPECT_THAT(backend.error_of("vault_backup_auto_enable", {{"input", {user_id, secret(), "open sesame"}}}),
+              EndsWith("invalid length 3, expected struct AutoBackupEnableInput with 4 elements"));
   EXPECT_EQ(backend.call("vault_backup_auto_enable", {{"input", enable}}).at("autoFolder"), enable["folder"]);
   auto input = contents();
   auto first = backend.call("vault_backup_auto_run", input);
