@@ -110,9 +110,7 @@ Result<PublicKey, KeyError> public_key_of_openssh(std::string_view text) {
   Armor armor = TRY(find_armor(text));
   if (armor.label != OpenSshContainer::label)
     return fail(Kind::malformed, "This is not an OpenSSH private key.");
-  OpenSshContainer file = TRY(OpenSshContainer::read(armor.body));
-  if (file.encrypted()) return PublicKey::from_blob(file.public_key);
-  return TRY(file.open({})).public_key();
+  return TRY(OpenSshContainer::read(armor.body)).public_half();
 }
 
 uint64_t key_kdf_cost(std::string_view text, bool has_passphrase) {

@@ -57,7 +57,17 @@ Result<SecretBytes, KeyError> unseal(const OpenSshContainer& file, std::string_v
   return std::move(*plain);
 }
 
-Result<PrivateKey, KeyError> read_private_section(BlobReader reader, ByteView public_blob) {
+/// A file's private section. The secret points into the decrypted text.
+struct PrivateSection {
+  PublicKey public_key;
+  PrivateKeyParts::Secret secret;
+  SecurityKeyHandle handle;
+};
+
+Result<PrivateSection, KeyError> read_private_section(const OpenSshContainer& file, ByteView plain) {
+  BlobReader reader(plain);
+  uint32_t check = reader.u32();
+  if (check != reader.u32() || !reader.ok()) return file.encrypted() ? wrong_passphrase() : damaged();
   const KeyKind* kind = find_key_kind(reader.text());
   if (!kind) return fail(Kind::unsupported, "Keys of this type are not supported.");
 
@@ -94,11 +104,10 @@ Result<PrivateKey, KeyError> read_private_section(BlobReader reader, ByteView pu
     if (padding[i] != uint8_t(i + 1)) return damaged();
   if (!reader.ok()) return damaged();
 
-  PublicKey public_key = TRY(PublicKey::from_blob(public_blob, std::move(comment)));
+  PublicKey public_key = TRY(PublicKey::from_blob(file.public_key, std::move(comment)));
   if (public_key.type() != kind->type || public_key.application() != handle.application)
     return fail(Kind::malformed, "The private key does not belong to its public key.");
-  if (kind->on_security_key()) return PrivateKeyParts::join(std::move(public_key), std::move(handle));
-  return PrivateKeyParts::join(std::move(public_key), secret);
+  return PrivateSection{std::move(public_key), secret, std::move(handle)};
 }
 
 void write_secret(BlobWriter& writer, const PublicKey& key, EVP_PKEY* secret) {
@@ -153,10 +162,14 @@ Result<PrivateKey, KeyError> OpenSshContainer::open(std::optional<std::string_vi
     if (!passphrase) return needs_passphrase();
     plain = unsealed = TRY(unseal(*this, *passphrase));
   }
-  BlobReader reader(plain);
-  uint32_t check = reader.u32();
-  if (check != reader.u32() || !reader.ok()) return encrypted() ? wrong_passphrase() : damaged();
-  return read_private_section(reader, public_key);
+  auto [half, secret, handle] = TRY(read_private_section(*this, plain));
+  if (half.on_security_key()) return PrivateKeyParts::join(std::move(half), std::move(handle));
+  return PrivateKeyParts::join(std::move(half), secret);
+}
+
+Result<PublicKey, KeyError> OpenSshContainer::public_half() const {
+  if (encrypted()) return PublicKey::from_blob(public_key);
+  return TRY(read_private_section(*this, sealed)).public_key;
 }
 
 SecureString PrivateKey::to_openssh(std::string_view passphrase) const {

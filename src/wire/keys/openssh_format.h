@@ -21,6 +21,8 @@ struct OpenSshContainer {
 
   static Result<OpenSshContainer, KeyError> read(ByteView bytes);
   Result<PrivateKey, KeyError> open(std::optional<std::string_view> passphrase) const;
+  /// Has its comment only if the key isn't encrypted.
+  Result<PublicKey, KeyError> public_half() const;
 };
 
 }  // namespace vostel::wire

@@ -154,6 +154,7 @@ TEST(PublicKeys, RecognizesDsaKeysButDoesntUseThem) {
   EXPECT_EQ(key.bits(), 1024);
   EXPECT_TRUE(key.signature_algorithms().empty());
   EXPECT_EQ(must(detect_format(load(path))).algorithm, "ssh-dss");
+  EXPECT_EQ(must(public_key_of_openssh(load(path))).line(), key.line());
   EXPECT_EQ(parse_private_key(load(path)).error().kind, Kind::unsupported);
 }
 
