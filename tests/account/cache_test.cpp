@@ -145,6 +145,18 @@ TEST_F(CacheCommands, CreatesNoKeysWhileTheCredentialStoreIsUnavailable) {
   });
 }
 
+TEST_F(CacheCommands, ReadsADamagedKeyAgainOnceItIsRepaired) {
+  session([](auto& page) -> Task<> { EXPECT_EQ(co_await page.call("cache_init_device"), ready); });
+  auto key = must(secrets_.read("vault"))->clone();
+  must(secrets_.write("vault", SecureString(R"({"device_seed":"AAAA","version":3})")));
+  session([&](auto& page) -> Task<> {
+    EXPECT_EQ(co_await page.call("cache_init_device"), "!Failed to encrypt/decrypt cache database.");
+    must(page.keychain.raise_revision_floor(1));  // writes the record
+    must(secrets_.write("vault", key));
+    EXPECT_EQ(co_await page.call("cache_init_device"), ready);
+  });
+}
+
 /// For one start, the credential store is empty.
 TEST_F(CacheCommands, RestoresRowsWhenTheirKeyIsAvailableAgain) {
   auto add = [](std::string user) {

@@ -155,8 +155,15 @@ Keychain::StoreResult<void> Keychain::write(UnifiedVault vault) {
   bool empty =
       !vault.device_seed && !vault.device_state_revision && vault.servers.empty() && vault.local.empty();
   TRY(ask([&] { return empty ? store_.remove(name_) : store_.write(name_, write_text(vault)); }));
-  known_ = std::make_shared<UnifiedVault>(std::move(vault));
+  remember(std::make_shared<UnifiedVault>(std::move(vault)));
   return {};
+}
+
+/// Reads a record without a usable seed again the next time: a store that is still starting may not show its
+/// record yet, and the user may repair a damaged one.
+void Keychain::remember(std::shared_ptr<const UnifiedVault> vault) {
+  bool usable = vault->device_seed && decode_seed(vault->device_seed->view());
+  known_ = usable ? std::move(vault) : nullptr;
 }
 
 Keychain::StoreResult<std::shared_ptr<const UnifiedVault>> Keychain::read() {
@@ -164,8 +171,7 @@ Keychain::StoreResult<std::shared_ptr<const UnifiedVault>> Keychain::read() {
   std::lock_guard lock(mutex_);
   if (auto known = known_.load()) return known;
   auto vault = std::make_shared<const UnifiedVault>(TRY(load()));
-  // Not remembered without a seed: a store that is still starting may not show its record yet.
-  if (vault->device_seed) known_ = vault;
+  remember(vault);
   return vault;
 }
 

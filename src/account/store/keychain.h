@@ -95,6 +95,7 @@ class Keychain {
   std::invoke_result_t<Call> ask(Call call);
   StoreResult<UnifiedVault> load();
   StoreResult<void> write(UnifiedVault vault);
+  void remember(std::shared_ptr<const UnifiedVault> vault);
   StoreResult<std::shared_ptr<const UnifiedVault>> read();
   StoreResult<void> edit(const std::function<Result<void>(UnifiedVault&)>& change);
 
