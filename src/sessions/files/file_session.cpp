@@ -48,8 +48,8 @@ SftpError describe(connect::ConnectError error, const std::string& host_id) {
     case Kind::credential_refused:
     case Kind::hardware_key:
     case Kind::touch:
-    case Kind::refused:
       return {SftpError::Kind::ssh, "Authentication failed: " + error.reason, error.told};
+    case Kind::refused:
     case Kind::route:
     case Kind::connection:
       return {SftpError::Kind::ssh, "Connection failed: " + error.reason, error.told};

@@ -24,6 +24,12 @@ struct FileSessionsPage : testing::Test, test::TerminalPage {
   std::string home() const { return fs::canonical(server.home()); }
 };
 
+TEST_F(FileSessionsPage, ReportsARejectedUserAsAFailedConnection) {
+  add_host("other", server.port(), {{"username", "nobody"}});
+  EXPECT_THAT(backend.error_of("sftp_open_session", {{"input", {{"hostEntryId", "other"}}}}),
+              HasSubstr("SSH error: Connection failed: Authentication failed: The server refused the key"));
+}
+
 TEST_F(FileSessionsPage, ListsAndChangesAHostsFiles) {
   auto state = open();
   std::string id(state.at("sessionId").as_string());
