@@ -28,6 +28,13 @@ const blank: HostDraft = {
   folderId: null,
 }
 
+/** Says what is wrong with an address, for its field. */
+function wrongIn({ host }: HostDraft): string {
+  const address = parseAddress(host).host
+  if (!address) return "Enter the host’s address."
+  return /\s/.test(address) ? "An address can’t contain spaces. To label the host, use Name." : ""
+}
+
 interface HostEditorProps {
   id: string | null
   /** For a new host: the address that was already typed, and the folder. */
@@ -54,8 +61,6 @@ export function HostEditor(props: HostEditorProps) {
 
   const save = async () => {
     const address = parseAddress(draft.host)
-    if (!address.host) throw "Enter the host’s address."
-    if (/\s/.test(address.host)) throw "An address can’t contain spaces. To label the host, use Name."
     let whole = { ...draft, ...address, name: draft.name.trim() || address.host }
     if (newKey) {
       whole = { ...whole, ...signInWithKey(await makeKey(newKey)) }
@@ -85,6 +90,7 @@ export function HostEditor(props: HostEditorProps) {
     >
       <Field label="Address">
         <input
+          ref={(field) => field?.setCustomValidity(wrongIn(draft))}
           autoFocus={!before && !aside}
           spellCheck={false}
           placeholder="user@host:port"

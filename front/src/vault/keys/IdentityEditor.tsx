@@ -19,7 +19,6 @@ export function IdentityEditor({ id, close }: { id: string | null; close: () => 
   const { draft, change: set, error } = useDraft(begin, id ? () => read(id) : undefined)
 
   const save = async () => {
-    if (!draft.username.trim()) throw "Enter a user name."
     await saveIdentity(id, { ...draft, label: draft.label.trim() || draft.username })
     close()
   }
@@ -33,6 +32,7 @@ export function IdentityEditor({ id, close }: { id: string | null; close: () => 
     >
       <Field label="User">
         <input
+          ref={(field) => field?.setCustomValidity(draft.username.trim() ? "" : "Enter a user name.")}
           autoFocus={!identity}
           spellCheck={false}
           value={draft.username}

@@ -99,13 +99,13 @@ export function ImportPage() {
         <Buttons main={main} others={[cancel]} run={run} owner />
       </header>
       <div className="found" style={columns}>
+        {error && <p role="alert">{error}</p>}
         <FoundHosts
           hosts={plan.hosts}
           unticked={unticked}
           taken={taken}
           toggle={(name) => setUnticked(toggled(unticked, plan.hosts, name))}
         />
-        {error && <p role="alert">{error}</p>}
       </div>
       <aside>
         <FoundKeys
