@@ -3,7 +3,7 @@ import type { Answers } from "./part"
 const manifest = {
   release: {
     version: "1.4.1",
-    notes: "Forwards come back at once after the laptop has slept. Names with line ends can be changed.",
+    notes: "Forwards come back at once after the laptop has slept.\nNames with line ends can be changed.",
   },
   artifacts: [{ sha256: "0".repeat(64) }],
 }

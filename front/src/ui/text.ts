@@ -9,6 +9,14 @@ export function plain(text: string, most = 200): string {
   return signs.length > most ? `${signs.slice(0, most - 1).join("")}…` : clean
 }
 
+/** Does the same with a text of several lines. */
+export const plainLines = (text: string, most: number) =>
+  text
+    .slice(0, most)
+    .split(/\r?\n/)
+    .map((line) => plain(line, most))
+    .join("\n")
+
 const whatFailed = /^(Failed to connect( to SSH server)?: )+/
 
 /** Returns the reason for a failed connection. The back end's messages begin with what has failed, which the page

@@ -18,6 +18,22 @@ interface Manifest {
   artifacts: { sha256: string; target?: string; arch?: string }[]
 }
 
+interface SignedManifest {
+  message: string
+  signature: string
+  keyId: string
+}
+
+/** Reads the server's response, which may be anything. */
+function readSigned(body: string): SignedManifest {
+  try {
+    const { message, signature, keyId } = JSON.parse(body)
+    if ([message, signature, keyId].every((part) => typeof part === "string"))
+      return { message, signature, keyId }
+  } catch {}
+  throw "The update server’s response couldn’t be read."
+}
+
 type Asked = Pick<UpdateState, "activeChannel" | "installRing">
 
 function addressOf(what: "manifest" | "vostel-check", { activeChannel, installRing }: Asked, more: object) {
@@ -42,10 +58,10 @@ export async function findRelease(currentVersion: string, asked: Asked): Promise
   if (status === 204) return null
   if (status !== 200) throw `The update server returned an error (${status}).`
 
-  const { message, signature, keyId } = JSON.parse(body) as Record<"message" | "signature" | "keyId", string>
-  if (!(await call("update_verify_manifest_signature", { message, signature, keyId })))
+  const signed = readSigned(body)
+  if (!(await call("update_verify_manifest_signature", signed)))
     throw "The update isn’t signed by the vostel developers."
-  const { release, artifacts } = JSON.parse(message) as Manifest
+  const { release, artifacts } = JSON.parse(signed.message) as Manifest
   const { version, id = version, notes = "", minimumVersion = null } = release
   if (!isNewer(version, currentVersion)) return null
   const ours = artifacts.find(

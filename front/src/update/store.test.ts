@@ -44,7 +44,7 @@ test("an installed update asks once before it restarts, about what runs then", a
   expect(await kept()).toMatchObject({ pendingUpdate: { installScheduled: true } }) // the next start may go back from it
   agrees = true
   await install()
-  expect(calls.slice(2)).toEqual(["update_install_downloaded", "update.confirm_restart", "process.restart"])
+  expect(calls.slice(2)).toEqual(["update.confirm_restart", "process.restart"]) // it's already installed
 })
 
 test("updates are checked for daily, and a withdrawn release is no longer offered", async () => {
@@ -67,6 +67,9 @@ test("updates are checked for daily, and a withdrawn release is no longer offere
   await vi.advanceTimersByTimeAsync(24 * 3_600_000)
   expect(service).toHaveBeenCalledTimes(2)
   expect(useUpdates.getState().failed).toContain("500")
+
+  service.mockReturnValue({ status: 200, headers: {}, body: "<!doctype html>" })
+  await expect(check()).rejects.toBe("The update server’s response couldn’t be read.")
   stop()
 })
 

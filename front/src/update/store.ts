@@ -17,7 +17,12 @@ interface Updates {
   newest: boolean
   /** Why the last automatic check failed. */
   failed: string
+  /** The version that was installed and runs from the next start on. */
+  installed: string
 }
+
+/** Remembers it while the program runs, also for a page that was loaded anew. */
+const installedKey = "installed-update"
 
 export const useUpdates = create<Updates>(() => ({
   version: "",
@@ -25,6 +30,7 @@ export const useUpdates = create<Updates>(() => ({
   doing: "",
   newest: false,
   failed: "",
+  installed: globalThis.sessionStorage?.getItem(installedKey) ?? "",
 }))
 
 const change = async (change: Partial<UpdateState>) =>
@@ -137,11 +143,12 @@ export const check = () =>
     })
   })
 
-/** Installs the update that is ready and restarts. As installing takes a while, the user is asked afterwards if something
+/** Installs the update that is ready, unless that has been done, and restarts. As installing takes a while, the user is asked afterwards if something
  *  would be lost. Without a restart, the new release runs from the next start on. */
 export const install = () =>
   doing("Installing", async () => {
-    await installNow()
+    const updates = useUpdates.getState()
+    if (updates.installed !== ready(updates)!.targetVersion) await installNow()
     if (await call("update.confirm_restart")) await call("process.restart")
   })
 
@@ -168,6 +175,8 @@ async function installNow() {
     await change({ pendingUpdate: kindOf(reason) === "updateUnusable" ? null : pending })
     throw reason
   }
+  useUpdates.setState({ installed: pending.targetVersion })
+  globalThis.sessionStorage?.setItem(installedKey, pending.targetVersion)
 }
 
 const kinds: [keyof RuntimeActivitySnapshot, string][] = [
