@@ -76,12 +76,12 @@ export function Logs({ userId }: SectionProps) {
   const { sessionLogsByUser } = useSettings()
   const [folder, setFolder] = useState<SessionLogFolder | null>(null)
   const { value: screenReader } = useScreenReader()
-  const { run, error } = useAction()
+  const { run, errorAt } = useAction()
   const askFor = (folder: () => Promise<SessionLogFolder | null>) =>
     run(async () => {
       const answer = await folder()
       if (answer) setFolder(answer)
-    })
+    }, "folder")
   useEffect(() => {
     askFor(() => call("session_log_folder"))
   }, [])
@@ -89,12 +89,12 @@ export function Logs({ userId }: SectionProps) {
   return (
     <section>
       <h2>Terminal</h2>
-      <Group label="Session logs">
+      <Group label="Session logs" error={errorAt("logs")}>
         <Check
           label="Save terminal output to files"
           checked={sessionLogsByUser[userId] ?? false}
           change={(on) =>
-            run(() => changeSettings({ sessionLogsByUser: { ...sessionLogsByUser, [userId]: on } }))
+            run(() => changeSettings({ sessionLogsByUser: { ...sessionLogsByUser, [userId]: on } }), "logs")
           }
         />
       </Group>
@@ -102,7 +102,7 @@ export function Logs({ userId }: SectionProps) {
         label="Log folder"
         buttons={
           <>
-            <button onClick={() => run(() => call("session_log_open_folder"))}>Open</button>
+            <button onClick={() => run(() => call("session_log_open_folder"), "folder")}>Open</button>
             {folder?.custom && (
               <button onClick={() => askFor(() => call("session_log_reset_folder"))}>Use default</button>
             )}
@@ -110,13 +110,13 @@ export function Logs({ userId }: SectionProps) {
           </>
         }
         note={folder && !folder.private && "Other users of this computer may be able to read these logs."}
+        error={errorAt("folder")}
       >
         <Path path={folder?.path ?? ""} />
       </Line>
       <Group label="Accessibility">
         <Check label="Support screen readers" checked={screenReader} change={setScreenReader} />
       </Group>
-      {error && <p role="alert">{error}</p>}
     </section>
   )
 }

@@ -19,12 +19,27 @@ export function Field({ label, children }: FieldProps) {
   )
 }
 
+interface GroupProps extends FieldProps {
+  /** Why an action of its controls has failed. */
+  error?: string | undefined
+}
+
+/** Scrolls to a text that appears because the user has pressed a button above it. */
+const showAll = (text: HTMLElement | null) => text?.scrollIntoView({ block: "nearest" })
+
 /** Several controls with one label. Clicking the label activates none of them. */
-export function Group({ label, children }: FieldProps) {
+export function Group({ label, children, error }: GroupProps) {
   return (
     <div className="field" role="group" aria-label={label}>
       <span>{label}</span>
-      <div>{children}</div>
+      <div>
+        {children}
+        {error && (
+          <p role="alert" ref={showAll}>
+            {error}
+          </p>
+        )}
+      </div>
     </div>
   )
 }

@@ -11,11 +11,13 @@ interface LineProps {
   buttons?: ReactNode
   /** Shown below. */
   note?: ReactNode
+  /** Why what a button does has failed. */
+  error?: string | undefined
 }
 
 /** A line with a label, the current value and the buttons that change it. */
-export const Line = ({ label, children, buttons, note }: LineProps) => (
-  <Group label={label}>
+export const Line = ({ label, children, buttons, note, error }: LineProps) => (
+  <Group label={label} error={error}>
     <div className="line">
       <span>{children}</span>
       {buttons}

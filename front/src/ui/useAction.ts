@@ -2,15 +2,16 @@ import { type FormEvent, useRef, useState } from "react"
 
 import type { Action } from "./actions"
 
-/** Runs the actions of a form or page, one at a time. Returns the error message of the last one. */
+/** Runs the actions of a form or page, one at a time. Returns the error message of the last one. A page with several
+ *  places for it says with `at` where it belongs, and gets it there from `errorAt`. */
 export function useAction() {
-  const [state, setState] = useState({ busy: false, error: "" })
+  const [state, setState] = useState({ busy: false, error: "", at: "" })
   const running = useRef(false)
 
-  const run = async (act: () => unknown) => {
+  const run = async (act: () => unknown, at = "") => {
     if (running.current) return
     running.current = true
-    setState({ busy: true, error: "" })
+    setState({ busy: true, error: "", at })
     let error = ""
     try {
       await act()
@@ -18,7 +19,7 @@ export function useAction() {
       error = String(reason)
     }
     running.current = false
-    setState({ busy: false, error })
+    setState({ busy: false, error, at })
   }
   /** Returns the props for a form that runs an action when it's submitted, with its main button or with Enter in a
    *  field. */
@@ -29,5 +30,6 @@ export function useAction() {
       run(act)
     },
   })
-  return { run, sends, ...state }
+  const errorAt = (at: string) => (state.at === at ? state.error : "")
+  return { run, sends, errorAt, busy: state.busy, error: state.error }
 }

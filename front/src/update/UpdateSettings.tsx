@@ -4,15 +4,15 @@ import { call } from "../backend"
 import { Line } from "../ui/Line"
 import { Check, Group } from "../ui/Form"
 import { State } from "../ui/State"
-import { plain } from "../ui/text"
+import { plain, plainLines } from "../ui/text"
 import { useAction } from "../ui/useAction"
 import { allowReports, check, hasFailedHere, install, losses, ready, useUpdates } from "./store"
 
 /** The current version, and updates if this build can be updated. */
 export function UpdateSettings() {
   const updates = useUpdates()
-  const { version, state, doing, newest, failed } = updates
-  const { run, error } = useAction()
+  const { version, state, doing, newest, failed, installed } = updates
+  const { run, errorAt } = useAction()
   if (!state)
     return (
       <section>
@@ -22,8 +22,9 @@ export function UpdateSettings() {
       </section>
     )
 
-  const problem = error || (failed && `Automatic check failed: ${failed}`)
   const update = ready(updates)
+  // An update that can't be used is deleted, with its line.
+  const checkError = errorAt("check") || (update ? "" : errorAt("install"))
   const left = state.installedHistory.find((entry) => entry.version === version)?.rolledBackFromVersion
   return (
     <section>
@@ -31,11 +32,18 @@ export function UpdateSettings() {
       <Line
         label="Current version"
         buttons={
-          <button disabled={!!doing} onClick={() => run(check)}>
+          <button disabled={!!doing} onClick={() => run(check, "check")}>
             Check for updates
           </button>
         }
-        note={doing ? `${doing}…` : newest && "You have the latest version."}
+        note={
+          doing
+            ? `${doing}…`
+            : newest
+              ? "You have the latest version."
+              : failed && <span role="alert">Automatic check failed: {failed}</span>
+        }
+        error={checkError}
       >
         {version}
       </Line>
@@ -50,7 +58,7 @@ export function UpdateSettings() {
           <Line
             label="New version"
             buttons={
-              <button disabled={!!doing} onClick={() => run(install)}>
+              <button disabled={!!doing} onClick={() => run(install, "install")}>
                 Restart to update
               </button>
             }
@@ -62,12 +70,14 @@ export function UpdateSettings() {
                 <Losses />
               </>
             }
+            error={errorAt("install")}
           >
-            <State is="done" /> {plain(update.targetVersion)}, ready to install
+            <State is="done" /> {plain(update.targetVersion)},{" "}
+            {installed === update.targetVersion ? "installed" : "ready to install"}
           </Line>
           {update.notes && (
             <Group label="What’s new">
-              <p>{plain(update.notes, 2000)}</p>
+              <p>{plainLines(update.notes, 2000)}</p>
             </Group>
           )}
         </>
@@ -75,14 +85,14 @@ export function UpdateSettings() {
       <Line
         label="Diagnostics"
         note="A report contains the two version numbers and their channel, the number of failed starts, the time, the type of system and a random ID for this installation."
+        error={errorAt("reports")}
       >
         <Check
           label="Report updates that fail to start"
           checked={state.telemetryOptIn}
-          change={(allowed) => run(() => allowReports(allowed))}
+          change={(allowed) => run(() => allowReports(allowed), "reports")}
         />
       </Line>
-      {problem && <p role="alert">{problem}</p>}
     </section>
   )
 }

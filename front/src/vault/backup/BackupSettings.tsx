@@ -15,7 +15,7 @@ import { backUp, loadBackups, useBackups } from "./daily"
 
 export function BackupSettings({ userId, openPanel }: SectionProps) {
   const { status, running, failed, unreadable } = useBackups()
-  const { run, error } = useAction()
+  const { run, errorAt } = useAction()
   const elsewhere = () => openPanel((close) => <SaveBackup userId={userId} close={close} />)
   const actions = useActions(() => [[{ label: "Save backup as…", act: elsewhere }]])
 
@@ -37,21 +37,22 @@ export function BackupSettings({ userId, openPanel }: SectionProps) {
   }
 
   const again = () => (automatic ? backUp(userId).catch(() => {}) : loadBackups(userId))
-  const problem = failed ? `Backup failed: ${failed}` : error
+  const problem = failed ? `Backup failed: ${failed}` : errorAt("backup")
   return (
     <section ref={actions}>
       <h2>Backups</h2>
-      <Group label="Automatic">
+      <Group label="Automatic" error={errorAt("automatic")}>
         <Check
           label="Back up daily"
           checked={automatic}
           // The click still moves the focus to the checkbox. The panel's field takes it after that.
-          change={(on) => (on ? setTimeout(() => turnOn(defaultFolder)) : run(turnOff))}
+          change={(on) => (on ? setTimeout(() => turnOn(defaultFolder)) : run(turnOff, "automatic"))}
         />
       </Group>
       <Line
         label="Folder"
-        buttons={<button onClick={() => run(chooseFolder)}>Choose…</button>}
+        buttons={<button onClick={() => run(chooseFolder, "folder")}>Choose…</button>}
+        error={errorAt("folder")}
         note={
           (autoFolder ?? defaultFolder) === defaultFolder &&
           "Choose a folder on another computer or disk, in case this one is lost."
@@ -62,7 +63,10 @@ export function BackupSettings({ userId, openPanel }: SectionProps) {
       <Line
         label="Last backup"
         buttons={
-          <button disabled={running} onClick={() => (automatic ? run(() => backUp(userId)) : elsewhere())}>
+          <button
+            disabled={running}
+            onClick={() => (automatic ? run(() => backUp(userId), "backup") : elsewhere())}
+          >
             {automatic ? "Back up now" : "Back up now…"}
           </button>
         }
@@ -82,11 +86,12 @@ export function BackupSettings({ userId, openPanel }: SectionProps) {
       <Line
         label="Restore"
         buttons={
-          <button aria-label="Choose backup to restore" onClick={() => run(restore)}>
+          <button aria-label="Choose backup to restore" onClick={() => run(restore, "restore")}>
             Choose…
           </button>
         }
         note="You can review the contents before anything is restored."
+        error={errorAt("restore")}
       >
         From a file
       </Line>

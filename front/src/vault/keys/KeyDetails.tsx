@@ -18,7 +18,7 @@ export function KeyDetails({ id, close }: { id: string; close: () => void }) {
   const [label, setLabel] = useState(key.label)
   const [certificate, setCertificate] = useState("")
   const [exported, setExported] = useState("")
-  const { run, error } = useAction()
+  const { run, errorAt } = useAction()
 
   useEffect(() => {
     run(async () => {
@@ -51,10 +51,10 @@ export function KeyDetails({ id, close }: { id: string; close: () => void }) {
         <dt>Fingerprint</dt>
         <dd className="mono">{key.fingerprint}</dd>
       </dl>
-      <Group label="Public key">
+      <Group label="Public key" error={errorAt("copy")}>
         <textarea rows={4} readOnly className="mono" aria-label="Public key" value={data?.publicKey ?? ""} />
         <div className="buttons">
-          <button type="button" onClick={() => run(copy)}>
+          <button type="button" onClick={() => run(copy, "copy")}>
             Copy
           </button>
         </div>
@@ -62,11 +62,12 @@ export function KeyDetails({ id, close }: { id: string; close: () => void }) {
       <Line
         label="Files"
         buttons={
-          <button type="button" onClick={() => run(write)}>
+          <button type="button" onClick={() => run(write, "export")}>
             Export…
           </button>
         }
         note={exported && <p>{plain(exported, 1000)}</p>}
+        error={errorAt("export")}
       >
         {isSecurityKey(key) ? "Public key" : "Private and public key"}
       </Line>
@@ -80,7 +81,7 @@ export function KeyDetails({ id, close }: { id: string; close: () => void }) {
         />
       </Field>
       <CertificateText text={certificate} />
-      {error && <p role="alert">{error}</p>}
+      {errorAt("") && <p role="alert">{errorAt("")}</p>}
     </Panel>
   )
 }

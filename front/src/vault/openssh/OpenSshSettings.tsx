@@ -11,7 +11,7 @@ import { showImport, usualPath } from "./openImport"
 export function OpenSshSettings({ userId }: SectionProps) {
   const [exported, setExported] = useState<Exported | null>(null)
   const [keysExported, setKeysExported] = useState("")
-  const { run, error } = useAction()
+  const { run, errorAt } = useAction()
   const write = async () => {
     setExported(await exportHosts(userId))
     setKeysExported("")
@@ -20,12 +20,17 @@ export function OpenSshSettings({ userId }: SectionProps) {
   return (
     <section>
       <h2>OpenSSH</h2>
-      <Line label="Import" buttons={<button onClick={() => run(showImport)}>Import…</button>}>
+      <Line
+        label="Import"
+        buttons={<button onClick={() => run(showImport, "import")}>Import…</button>}
+        error={errorAt("import")}
+      >
         <code>{usualPath}</code>
       </Line>
       <Line
         label="Export"
-        buttons={<button onClick={() => run(write)}>Export…</button>}
+        buttons={<button onClick={() => run(write, "export")}>Export…</button>}
+        error={errorAt("export")}
         note={exported?.lines.map((line, index) => (
           <p key={index}>{plain(line, 1000)}</p>
         ))}
@@ -36,16 +41,16 @@ export function OpenSshSettings({ userId }: SectionProps) {
         <Line
           label="Their keys"
           buttons={
-            <button onClick={() => run(async () => setKeysExported(await exportKeys(keys)))}>
+            <button onClick={() => run(async () => setKeysExported(await exportKeys(keys)), "keys")}>
               Export keys…
             </button>
           }
           note={keysExported && <p>{plain(keysExported, 1000)}</p>}
+          error={errorAt("keys")}
         >
           {counted(keys.length, "key")} as files
         </Line>
       )}
-      {error && <p role="alert">{error}</p>}
     </section>
   )
 }
