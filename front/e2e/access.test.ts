@@ -35,7 +35,7 @@ afterAll(async () => {
 const faults = (place = "html") =>
   app.run<string[]>(
     `
-    const { violations } = await axe.run(args[0])
+    const { violations } = await axe.run(args[0], { rules: { "label-content-name-mismatch": { enabled: true } } })
     return violations
       .filter(({ impact }) => impact === "serious" || impact === "critical")
       .flatMap(({ id, nodes }) => nodes.map(({ html }) => id + ": " + html.slice(0, 200)))`,
@@ -93,6 +93,16 @@ test.each(["typed", "long", "file", "sudo"])(
     await app.run("while (document.querySelector('.approvals')) await new Promise(requestAnimationFrame)")
   },
 )
+
+test("The names of tabs begin with what is visible of them, however little room there is", async () => {
+  await app.run("agentAsks('typed')") // in a split tab
+  await app.sees("AI agent")
+  for (const room of ["enough", "little", "none", "asks", "signs"]) {
+    await app.run("document.querySelector('.strip').dataset.room = args[0]", room)
+    expect(await faults(".strip"), room).toEqual([])
+  }
+  await app.answer("Deny")
+})
 
 test("The folder of scrolled hosts stays in sight, and covers none that arrows have reached", async () => {
   await app.run("setTimeout(() => (location.href = '?hosts=300'))")

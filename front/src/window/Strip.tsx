@@ -156,12 +156,9 @@ function Tab({ tab, active, number }: TabProps) {
   const kind = panes === 1 && kinds[tab.type]?.word
   const count = panes > 1 && `${panes} panes`
   const actions = useActions(() => paneActions(tabNow(paneInUse(tab)) ?? tab, tab))
-  const said = [
-    number > 1 ? `${plain(name)} (${number})` : plain(name),
-    tab.panes?.broadcast ? "typing in all" : count,
-    kind,
-    word,
-  ]
+  const inAll = tab.panes?.broadcast && "typing in all"
+  // What is hidden first comes last: screen readers and voice control expect the visible text in one piece.
+  const said = [number > 1 ? `${plain(name)} (${number})` : plain(name), inAll, word, !inAll && count, kind]
   return (
     <div
       ref={actions}
@@ -180,11 +177,9 @@ function Tab({ tab, active, number }: TabProps) {
     >
       {state && <State is={state} />}
       {shortened(name)} {number > 1 && <small>({number})</small>}{" "}
-      {tab.panes?.broadcast ? (
-        <small className="all">typing in all</small>
-      ) : (
-        count && <small className="count">{count}</small>
-      )}{" "}
+      {inAll && <small className="all">{inAll}</small>}{" "}
+      {word && <small className={`word ${tone}`}>{word}</small>}{" "}
+      {!inAll && count && <small className="count">{count}</small>}{" "}
       {kind && (
         <>
           <small className="kind">{kind}</small>
@@ -192,8 +187,7 @@ function Tab({ tab, active, number }: TabProps) {
             <path d="M1.5 3.2h4l1.4 1.6h5.6v6.4h-11z" />
           </svg>
         </>
-      )}{" "}
-      {word && <small className={`word ${tone}`}>{word}</small>}
+      )}
       {active && (
         // Hidden from screen readers, for which a tab is a single element. There is also a key and a menu item.
         <span
