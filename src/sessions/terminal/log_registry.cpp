@@ -53,8 +53,7 @@ bool SessionLogRegistry::is_logged(const std::string& session_id) const {
 }
 
 void SessionLogRegistry::tell(const Entry& entry) const {
-  if (latest(entry.status.sessionId).get() == &entry)
-    states_.events.emit(session_log_changed(), entry.status);
+  if (!entry.replaced) states_.events.emit(session_log_changed(), entry.status);
 }
 
 Task<std::optional<SessionLogRegistry::Started>> SessionLogRegistry::start(Request request) {
@@ -92,6 +91,7 @@ Task<std::optional<SessionLogRegistry::Started>> SessionLogRegistry::start(Reque
   entry->status = {id, LogState::on, (*opened)->state().file.string(), {}};
   entry->team_id = request.team_id;
   entry->session_log = std::move(*opened);
+  if (auto previous = latest(id)) previous->replaced = true;
   entries_.emplace(id, entry);
   rt::spawn(back_end_, follow(entry));
   log.info("[SessionLog] Session {} is logged", id);
@@ -153,7 +153,7 @@ Task<> SessionLogRegistry::close_session_log_entry(std::string session_id) {
 std::vector<SessionLogStatus> SessionLogRegistry::list_session_logs() const {
   std::vector<SessionLogStatus> statuses;
   for (auto& [id, entry] : entries_)
-    if (latest(id) == entry) statuses.push_back(entry->status);
+    if (!entry->replaced) statuses.push_back(entry->status);
   return statuses;
 }
 

@@ -75,11 +75,11 @@ class SessionLogRegistry {
     std::optional<std::string> team_id;
     std::shared_ptr<SessionLog> session_log;
     bool session_ended = false, closed = false;
+    bool replaced = false;  ///< another session has this id now, and pages get only the state of its log
   };
 
   bool allows(const Request& request) const;
-  /// Returns the log of the last session that had this id, or null. The log of an earlier session with the
-  /// same id is still completed, but its state is no longer sent.
+  /// Returns the log of the last session that had this id, or null.
   std::shared_ptr<Entry> latest(const std::string& session_id) const;
   bool is_logged(const std::string& session_id) const;
   Task<Result<std::shared_ptr<SessionLog>>> open(std::string user_id, std::string label);

@@ -62,11 +62,20 @@ TEST_F(LogRegistry, LogsOnlyHostsOfTeamsThatAllowIt) {
 }
 
 TEST_F(LogRegistry, StartsALogWhileThePreviousOneWithTheSameIdCloses) {
-  start("s1");
+  auto previous = start("s1")->session_log;
+  for (auto& output : std::vector(30, Bytes(1 << 20))) previous->write_at_end(std::move(output));
+  previous->let_go();  // its end is noticed only below
   rt::spawn(back_end, logs.close_session_log_entry("s1"));
   EXPECT_TRUE(start("s1"));
   EXPECT_EQ(heard().back(), "s1 on");
   end("s1");
+  run([&]() -> Task<bool> {
+    while (previous.use_count() > 1) {
+      previous->changed().notify_all();
+      co_await rt::sleep_for(std::chrono::milliseconds(1));
+    }
+    co_return true;
+  }());
   EXPECT_THAT(heard(), ElementsAre("s1 closed"));
 }
 
