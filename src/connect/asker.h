@@ -38,8 +38,9 @@ struct WantedSecret {
   std::string hostId;
   SecretKind secret;
   record::Nullable<std::string> keyId = {};  ///< the encrypted key's, for a passphrase
+  std::optional<std::string> message = {};   ///< what the host responded to the password, if it said anything
 };
-BOOST_DESCRIBE_STRUCT(WantedSecret, (), (hostId, secret, keyId))
+BOOST_DESCRIBE_STRUCT(WantedSecret, (), (hostId, secret, keyId, message))
 
 /// Makes the decisions that come up during a connection attempt. For a page it asks the user; for an
 /// automatic connection it decides by what is already known.
@@ -72,6 +73,9 @@ class Asker {
 
   /// Called for each step of a route with jump hosts.
   virtual void progress(const HostKeyTarget&, JumpStage) {}
+
+  /// Called for each message that a server sends to the user during sign-in, ready for display.
+  virtual void hears(const HostKeyTarget&, std::string) {}
 
   /// Called if sign-in to a host fails because a secret is missing or wrong. The failure itself follows.
   virtual void lacks(WantedSecret) {}

@@ -7,6 +7,8 @@
 
 #include "base/clock.h"
 #include "base/log.h"
+#include "base/text.h"
+#include "connect/host_words.h"
 #include "rt/threads.h"
 #include "wire/keys/key_file.h"
 
@@ -22,6 +24,8 @@ template <class T>
 using Answered = wire::ssh::Result<T>;
 
 constexpr int most_rounds = 5;
+constexpr size_t longest_message = 1000;
+constexpr size_t longest_quote = 300;  ///< in an error text
 
 struct KeyEvent {
   std::string sessionId;
@@ -52,9 +56,16 @@ std::unexpected<SshError> sign_in_failed(std::string text) {
   return wire::ssh::fail(SshError::Kind::invalid, std::move(text));
 }
 
+/// Returns `: "words"`, or an empty text if there are no words.
+std::string quoted(std::string words) {
+  words = host_message(std::move(words), longest_quote);
+  return words.empty() ? "" : fmt::format(": \"{}\"", words);
+}
+
 /// Answers keyboard-interactive prompts, if the server only asks for the password, and only once.
 struct PasswordAnswers {
   std::shared_ptr<const SecureString> password;
+  HostMessages& messages;
   int rounds = 0;
   bool asked = false;
   bool gave_up = false;  ///< this side ended the step with an error
@@ -65,15 +76,24 @@ struct PasswordAnswers {
       return sign_in_failed(
           fmt::format("Keyboard-interactive authentication did not finish within {} rounds", most_rounds));
     auto hidden = std::ranges::count(request.prompts, false, &wire::ssh::KeyboardInteractive::Prompt::shown);
+    auto message = request.instruction + "\n", question = request.name + "\n" + message;
+    for (auto& prompt : request.prompts) {
+      auto text = trimmed(prompt.text);
+      question.append(text) += '\n';
+      message += text.substr(0, text.rfind('\n') + 1);  // PAM puts messages in front of the next prompt
+    }
+    auto quote = quoted(std::move(question));
     if (!request.prompts.empty() && hidden != 1)
       return sign_in_failed(
           fmt::format("Keyboard-interactive authentication asks for {} hidden answers; only a single "
-                      "password prompt is supported",
-                      hidden));
+                      "password prompt is supported{}",
+                      hidden, quote));
     if (hidden && std::exchange(asked, true))
-      return sign_in_failed("Keyboard-interactive authentication asked for the password again");
+      return sign_in_failed("vostel cannot answer what the host asks after the password" + quote);
 
     gave_up = false;
+    messages.add(std::move(message));
+    if (hidden) messages.begin_response();
     std::vector<SecureString> answers;
     for (auto& prompt : request.prompts) answers.push_back(prompt.shown ? SecureString() : password->clone());
     return answers;
@@ -124,7 +144,7 @@ class SignIn {
       log.info("[SSH Auth] Server offers authentication methods: {}", describe_methods(offered));
       auto next = std::ranges::find_if(methods, [&](auto& method) {
         return std::ranges::count(offered, method.name) && !std::ranges::count(attempted, method.name) &&
-               method.suits(credential_);
+               method.suits(credential_) && !refused.contains((this->*method.proof)());
       });
       if (next == methods.end()) {
         log.error(
@@ -137,12 +157,20 @@ class SignIn {
                 ? fmt::format("The server accepted {} but requires another authentication method",
                               fmt::join(accepted, " and "))
                 : "Server does not offer a supported authentication method";
-        co_return sign_in_failed(reason + ". Offered: " + describe_methods(offered));
+        co_return sign_in_failed(context_.messages.explain(reason + ". Offered: " + describe_methods(offered),
+                                                           !attempted.empty()));
       }
       log.info("[SSH Auth] Trying authentication method: {}", next->name);
       attempted.emplace_back(next->name);
+      context_.messages.begin_response();
       answer = co_await (this->*next->run)();
       if (answer && !answer->signed_in) (answer->partial ? accepted : refused).insert((this->*next->proof)());
+    }
+    if (!answer && !connection_.is_open()) {
+      auto kind = answer.error().kind;
+      bool closed_by_host = kind == SshError::Kind::closed || kind == SshError::Kind::disconnected;
+      co_return wire::ssh::fail(kind,
+                                context_.messages.explain(answer.error().with_causes(), closed_by_host));
     }
     if (!answer) co_return std::unexpected(std::move(answer.error()));
     log.info("[SSH Auth] Authentication successful!");
@@ -180,13 +208,14 @@ class SignIn {
     log.info("[SSH Auth] Password authentication result: success={}", answer.signed_in);
     if (answer.password_change)
       co_return std::unexpected(
-          SshError(SshError::Kind::refused_request, "The server requires you to change your password first")
+          SshError(SshError::Kind::refused_request,
+                   "The server requires you to change your password first" + quoted(*answer.password_change))
               .within("Password authentication failed"));
     co_return answer;
   }
 
   Task<Answered<SignInAnswer>> keyboard_interactive() {
-    auto answers = std::make_shared<PasswordAnswers>(credential_.password);
+    auto answers = std::make_shared<PasswordAnswers>(credential_.password, context_.messages);
     auto answer = co_await connection_.sign_in(
         credential_.username, wire::ssh::KeyboardInteractive{std::bind_front(answer_prompts, answers)});
     if (!answer && answers->gave_up) co_return answer;
@@ -197,7 +226,7 @@ class SignIn {
                                                 : "Failed to start keyboard-interactive authentication"));
     if (!answer->signed_in && !answer->partial) {
       want_password();
-      co_return sign_in_failed("Keyboard-interactive authentication failed");
+      co_return sign_in_failed(context_.messages.explain("Keyboard-interactive authentication failed", true));
     }
     co_return answer;
   }
@@ -359,6 +388,25 @@ const std::array<SignIn::Method, 4> SignIn::methods{{
 }};
 
 }  // namespace
+
+void HostMessages::add(std::string text) {
+  auto words = host_message(std::move(text), longest_message);
+  if (words.empty()) return;
+  response_ += " " + words;
+  show_(std::move(words));
+}
+
+void HostMessages::begin_response() { before_ += std::exchange(response_, {}); }
+
+std::string HostMessages::response() const { return host_message(response_, longest_message); }
+
+std::string HostMessages::explain(std::string reason, bool is_refusal) const {
+  auto& words = response_.empty() ? before_ : response_;
+  if (words.empty()) return reason;
+  log.info("[SSH Auth] {}", reason);
+  if (!is_refusal || response_.empty()) return reason + ". The host says" + quoted(words);
+  return "The host says" + quoted(words);
+}
 
 Task<wire::ssh::Result<void>> authenticate_user(wire::ssh::Connection& connection,
                                                 const Credential& credential, const SignInContext& context) {

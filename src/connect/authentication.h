@@ -7,11 +7,31 @@
 
 namespace vostel::connect {
 
+/// What a server tells the user during sign-in: about maintenance, an expired account, or a link to open.
+class HostMessages {
+ public:
+  /// `show` gets each message, ready for display.
+  explicit HostMessages(std::function<void(std::string)> show) : show_(std::move(show)) {}
+
+  void add(std::string text);
+  /// Called before a password or a key is sent. What follows is the response to it.
+  void begin_response();
+  std::string response() const;
+  /// Adds the messages to the reason why sign-in has failed. For the server's refusal, its response is the
+  /// better reason.
+  std::string explain(std::string reason, bool is_refusal) const;
+
+ private:
+  std::function<void(std::string)> show_;
+  std::string before_, response_;
+};
+
 /// What a sign-in needs apart from the credential.
 struct SignInContext {
   Asker::Listener listener;
   vault::VaultManagerState& vault;  ///< reads and caches private keys
   const SignWithSecurityKey& sign;
+  HostMessages& messages;
   /// See Asker::lacks(). The id is that of the locked key, or empty.
   std::function<void(SecretKind, const std::string& key_id)> lacks;
   /// Gets the id of the credential's key that the server accepts.

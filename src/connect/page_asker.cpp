@@ -16,6 +16,12 @@ struct JumpProgress {
 };
 BOOST_DESCRIBE_STRUCT(JumpProgress, (), (connectionId, hop, hostId, hostName, stage))
 
+/// A host's message to the user during sign-in.
+struct HostMessage {
+  std::string connectionId, hostId, hostName, message;
+};
+BOOST_DESCRIBE_STRUCT(HostMessage, (), (connectionId, hostId, hostName, message))
+
 /// Signing in to a host failed because a secret is missing or wrong. The failed call returns after this
 /// event.
 struct SecretWanted : WantedSecret {
@@ -24,6 +30,7 @@ struct SecretWanted : WantedSecret {
 BOOST_DESCRIBE_STRUCT(SecretWanted, (WantedSecret), (connectionId))
 
 const bridge::EventOf<JumpProgress> jump_progress("ssh-jump-progress");
+const bridge::EventOf<HostMessage> host_message_heard("ssh-host-message");
 const bridge::EventOf<SecretWanted> secret_wanted("ssh-secret-wanted");
 
 }  // namespace
@@ -43,6 +50,11 @@ Asker::Listener PageAsker::listener(const HostKeyTarget& target) const {
 void PageAsker::progress(const HostKeyTarget& target, JumpStage stage) {
   manager_.states_.events.emit(jump_progress(),
                                JumpProgress{id_, target.hop, target.host_id, target.host->name, stage});
+}
+
+void PageAsker::hears(const HostKeyTarget& target, std::string message) {
+  manager_.states_.events.emit(host_message_heard(),
+                               HostMessage{id_, target.host_id, target.host->name, std::move(message)});
 }
 
 void PageAsker::lacks(WantedSecret secret) {

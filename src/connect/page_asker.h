@@ -24,6 +24,7 @@ class PageAsker final : public Asker {
   Task<Result<void>> trust(const HostKeyTarget& target, const wire::PublicKey& key) override;
   Listener listener(const HostKeyTarget& target) const override;
   void progress(const HostKeyTarget& target, JumpStage stage) override;
+  void hears(const HostKeyTarget& target, std::string message) override;
   void lacks(WantedSecret secret) override;
 
   enum class Answer { yes, no, none };  ///< `none`: no answer in time

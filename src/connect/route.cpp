@@ -102,6 +102,8 @@ class RouteWalk {
   using Passed = Result<void, RouteError>;
 
   Task<Passed> pass(const RouteServer& server) {
+    messages_ = std::make_shared<HostMessages>(
+        [&](std::string message) { asker_.hears(server.target, std::move(message)); });
     tell(server, JumpStage::connecting);
     current_ = CO_TRY(co_await connect(server, host_key_algorithms(server)));
     co_await look_for_known_key(server);
@@ -134,6 +136,9 @@ class RouteWalk {
     auto& host = *server.target.host;
     wire::ssh::ConnectionOptions options{.keep_alive = options_.keep_alive};
     options.transport.algorithms.host_keys = std::move(host_key_algorithms);
+    options.on_banner = [weak = std::weak_ptr(messages_)](std::string text) {
+      if (auto messages = weak.lock()) messages->add(std::move(text));
+    };
     wire::ssh::Result<SshConnection> connected;
     if (signed_in().empty()) {
       connected = co_await wire::ssh::Connection::connect(host.host, host.port, std::move(options));
@@ -188,10 +193,13 @@ class RouteWalk {
   }
 
   Task<Passed> sign_in(const RouteServer& server) {
-    SignInContext context{asker_.listener(server.target), options_.vault, options_.sign,
+    SignInContext context{asker_.listener(server.target), options_.vault, options_.sign, *messages_,
                           [&](SecretKind secret, const std::string& key_id) {
                             WantedSecret wanted{server.target.host_id, secret};
                             if (!key_id.empty()) wanted.keyId = key_id;
+                            auto response = messages_->response();
+                            bool was_sent = secret == SecretKind::password && server.credential.password;
+                            if (was_sent && !response.empty()) wanted.message = std::move(response);
                             asker_.lacks(std::move(wanted));
                           }};
     if (auto* events = context.listener.events)
@@ -226,8 +234,9 @@ class RouteWalk {
   Asker& asker_;
   const RouteOptions& options_;
   std::shared_ptr<Connection> result_{new Connection};
-  SshConnection current_;   ///< to the server that is being passed
-  std::string last_words_;  ///< the disconnect message for that server
+  SshConnection current_;                   ///< to the server that is being passed
+  std::shared_ptr<HostMessages> messages_;  ///< of that server
+  std::string last_words_;                  ///< the disconnect message for that server
 };
 
 Task<Result<std::shared_ptr<Connection>, RouteError>> connect_route(const Route& route,

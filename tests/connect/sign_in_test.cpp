@@ -1,3 +1,5 @@
+#include <fstream>
+
 #include "rt/threads.h"
 #include "support/road.h"
 
@@ -72,7 +74,11 @@ TEST_F(SignIn, UsesTheMethodsThatEachServerRequires) {
            {"", false, password, ""},
            {"PasswordAuthentication no", false, password, ""},
            {"AuthenticationMethods publickey", false, password, "", not_offered + "publickey"},
-           {"", false, identity, "wrong", "Keyboard-interactive authentication failed", "password"},
+           {"", false, identity, "wrong",
+            "The server refused the password. Offered: publickey, password, keyboard-interactive",
+            "password"},
+           {"AuthenticationMethods keyboard-interactive", false, identity, "wrong",
+            "Keyboard-interactive authentication failed", "password"},
            {"AuthenticationMethods password", false, identity, "wrong",
             "The server refused the password. Offered: password", "password"},
            {"", true, publicKey, "user"},
@@ -141,6 +147,44 @@ TEST_F(SignIn, AsksForAPasswordWhenTheServerDoesntAcceptTheKeyAlone) {
     EXPECT_THAT(error_of(to("box")),
                 HasSubstr(accepted ? "The server accepted the key" : "The server refused the key"));
     EXPECT_EQ(wanted_secret(), "password");
+  }
+}
+
+TEST_F(SignIn, PassesOnWhatTheHostTellsTheUser) {
+  std::string notice = folder / "notice", says = "The host says: \"Until 18:00. Ask ops@example.com.\"",
+              by_prompt = "AuthenticationMethods keyboard-interactive\n";
+  std::ofstream(notice) << "Until 18:00.\nAsk ops@example.com.\n";
+  auto echo = [&](std::string_view purpose) {
+    return fmt::format("{0} required pam_echo.so file={1}\n{0} required pam_deny.so\n", purpose, notice);
+  };
+  struct Case {
+    std::string config, pam, password, error;
+    bool asks_again = false, asks_with_message = false;
+  };
+  for (auto& [config, pam, password, error, asks_again, asks_with_message] : std::initializer_list<Case>{
+           {"", echo("account"), "secret", says},
+           {by_prompt, echo("account"), "secret", says, true, true},
+           {by_prompt, echo("auth"), "secret", says, true, true},
+           {"Banner " + notice, "", "wrong",
+            "The server refused the password. Offered: publickey, password, keyboard-interactive. " + says,
+            true},
+           {"Banner " + notice, "", "secret", ""},
+           {by_prompt, "account required pam_debug.so acct=new_authtok_reqd\n", "secret",
+            "vostel cannot answer what the host asks after the password: \"acct=new_authtok_reqd Old "
+            "password:\""},
+       }) {
+    SCOPED_TRACE(config + pam + password);
+    Sshd server({.config = config, .password = "secret", .pam = pam});
+    auto target = host("box", server.port());
+    target.authType = SshHostAuthType::password;
+    target.password = std::make_shared<SecureString>(std::string(password));
+    add(std::move(target));
+    EXPECT_EQ(error_of(to("box")), error.empty() ? "" : "Failed to connect: Authentication failed: " + error);
+    auto shown = take("ssh-host-message"), wanted = take("ssh-secret-wanted");
+    EXPECT_EQ(shown.size(), error.contains("Old") ? 0 : 1);
+    for (auto& event : shown) EXPECT_EQ(event.at("message"), "Until 18:00. Ask ops@example.com.");
+    EXPECT_EQ(wanted.size(), asks_again ? 1 : 0);
+    for (auto& event : wanted) EXPECT_EQ(event.as_object().contains("message"), asks_with_message);
   }
 }
 

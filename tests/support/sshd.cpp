@@ -106,6 +106,7 @@ Sshd::Sshd(SshdOptions options) {
     for (const char* purpose : {"auth", "account", "password", "session"})
       rules += purpose + (" required " + std::string(pam_matrix)) +
                " passdb=" + (folder_ / "passwords").string() + "\n";
+    rules += options.pam;
     for (const char* service : {"sshd", "other"}) put(folder_ / "pam" / service, rules);
     preload += " libpam_wrapper.so";
     environment.push_back("PAM_WRAPPER=1");

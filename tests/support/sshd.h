@@ -16,6 +16,9 @@ struct SshdOptions {
   /// The account's password. With one, the methods "password" and "keyboard-interactive" are offered too.
   std::string password;
 
+  /// Lines for the server's PAM rules, after the one that checks the password.
+  std::string pam = {};
+
   /// Types as named by ssh-keygen, with the number of bits if there is a choice: "ed25519", "rsa-3072",
   /// "ecdsa-384".
   std::vector<std::string> host_keys{"ed25519"};

@@ -631,6 +631,7 @@ export interface Events {
    *  output, so the page must not send them again. Once the output is drawn, the page calls `ssh_ack_output`
    *  with 0 bytes. */
   [id: `ssh-history-${string}`]: Uint8Array
+  "ssh-host-message": HostMessage
   "ssh-jump-progress": JumpProgress
   "ssh-key-decrypt-complete": KeyEvent
   "ssh-key-decrypt-start": KeyEvent
@@ -1812,6 +1813,14 @@ export interface HostLabelInput {
   teamName?: string | null
 }
 
+/** A host's message to the user during sign-in. */
+export interface HostMessage {
+  connectionId: string
+  hostId: string
+  hostName: string
+  message: string
+}
+
 export interface HostShare {
   commands: CommandLevel
   files: FileAccess
@@ -2665,6 +2674,8 @@ export interface SecretWanted {
   secret: SecretKind
   /** the encrypted key's, for a passphrase */
   keyId: string | null
+  /** what the host responded to the password, if it said anything */
+  message?: string
   connectionId: string
 }
 

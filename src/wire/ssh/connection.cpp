@@ -20,6 +20,11 @@ Connection::~Connection() { close(); }
 
 Task<Result<std::unique_ptr<Connection>>> Connection::open(Task<Result<std::unique_ptr<ByteStream>>> stream,
                                                            ConnectionOptions options) {
+  rt::Executor caller = co_await rt::asio::this_coro::executor;
+  if (options.on_banner)
+    options.on_banner = [caller, hear = std::move(options.on_banner)](std::string text) {
+      rt::asio::post(caller, std::bind_front(hear, std::move(text)));
+    };
   auto state = CO_TRY(
       co_await rt::on(rt::new_wire_strand(), ConnectionState::open(std::move(stream), std::move(options))));
   co_return std::unique_ptr<Connection>(new Connection(std::move(state)));

@@ -25,6 +25,10 @@ struct ConnectionOptions {
   /// open a channel.
   std::chrono::seconds sign_in_limit{120};
   std::chrono::seconds channel_limit{60};
+
+  /// Gets each message that the server sends to the user while they sign in: clean it before you show it.
+  /// Called on the executor on which the connection was opened; before the answer to the same step.
+  std::function<void(std::string)> on_banner = {};
 };
 
 /// An SSH connection.

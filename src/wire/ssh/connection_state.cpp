@@ -187,8 +187,9 @@ std::string ConnectionState::signature_algorithm(const PublicKey& key) const {
 }
 
 Result<> ConnectionState::on(const SignInBanner& banner, BlobReader&) {
-  constexpr size_t limit = 64 * 1024;
-  banner_.append(banner.text.substr(0, limit - std::min(limit, banner_.size())));
+  std::string text(banner.text.substr(0, banner_left_));
+  banner_left_ -= text.size();
+  if (options.on_banner && !text.empty()) options.on_banner(std::move(text));
   return {};
 }
 

@@ -52,7 +52,6 @@ class ConnectionState : public std::enable_shared_from_this<ConnectionState> {
   /// Requests the sign-in service, once per connection.
   Task<Result<>> begin_sign_in();
   void signed_in();
-  std::string take_banner() { return std::exchange(banner_, {}); }
   /// The best algorithm for a key's signatures that the server accepts.
   std::string signature_algorithm(const PublicKey& key) const;
 
@@ -119,7 +118,7 @@ class ConnectionState : public std::enable_shared_from_this<ConnectionState> {
   bool awaits_answer_ = false;
   bool service_accepted_ = false;
   std::optional<Bytes> answer_;
-  std::string banner_;
+  size_t banner_left_ = 64 * 1024;  ///< how much the server may still tell the user
 
   std::map<uint32_t, std::shared_ptr<Channel::State>> channels_;
   uint32_t next_channel_ = 0;

@@ -30,7 +30,6 @@ Result<SignInAnswer> verdict(ConnectionState& connection, ByteView message) {
     default:
       return not_understood();
   }
-  answer.banner = connection.take_banner();
   return answer;
 }
 
@@ -69,9 +68,7 @@ Task<Result<SignInAnswer>> step(ConnectionState& connection, std::string_view us
   in.u8();
   auto request = read<PasswordChangeRequest>(in);
   if (!request) co_return not_understood();
-  co_return SignInAnswer{.remaining = {"password"},
-                         .banner = connection.take_banner(),
-                         .password_change = std::string(request->prompt)};
+  co_return SignInAnswer{.remaining = {"password"}, .password_change = std::string(request->prompt)};
 }
 
 Result<KeyboardInteractive::Request> read_prompts(const Bytes& message) {

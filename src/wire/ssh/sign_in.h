@@ -56,7 +56,6 @@ struct SignInAnswer {
   bool signed_in = false;
   bool partial = false;                ///< the proof was accepted, and the server requires another one
   std::vector<std::string> remaining;  ///< the methods that can continue, as the server names them
-  std::string banner;                  ///< the server's message to the user; clean it before you show it
 
   /// Set if the password was correct but has expired: the server's text. Changing the password isn't
   /// supported.

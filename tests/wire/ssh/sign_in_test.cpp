@@ -94,22 +94,23 @@ TEST(SignIn, ChecksPasswordsAndAnswersToPrompts) {
   EXPECT_TRUE(rt::run(sign_in(server.port(), answering("open sesame"))).signed_in);
 }
 
-TEST(SignIn, RequiresBothFactorsAndReturnsTheBanner) {
+TEST(SignIn, RequiresBothFactorsAndPassesOnTheBanner) {
   TempFolder folder;
   std::ofstream(folder / "banner") << "Authorized use only.\n";
   Sshd server({.config = "AuthenticationMethods publickey,keyboard-interactive\nBanner " +
                          (folder / "banner").string(),
                .password = "open sesame"});
   rt::run([](Sshd& server) -> Task<> {
-    auto connection = co_await connect(server.port());
+    std::vector<std::string> banners;
+    auto connection = co_await connect(
+        server.port(), {.on_banner = [&](std::string text) { banners.push_back(std::move(text)); }});
     auto first = must(co_await connection->sign_in(Sshd::user, Key{read_key(server.key())}));
     EXPECT_FALSE(first.signed_in);
     EXPECT_TRUE(first.partial);
     EXPECT_THAT(first.remaining, ElementsAre("keyboard-interactive"));
-    EXPECT_EQ(first.banner, "Authorized use only.\n");
+    EXPECT_THAT(banners, ElementsAre("Authorized use only.\n"));
     auto second = must(co_await connection->sign_in(Sshd::user, answering("open sesame")));
     EXPECT_TRUE(second.signed_in);
-    EXPECT_EQ(second.banner, "");
     EXPECT_EQ((co_await run_command(*connection, "echo in")).output, "in\n");
   }(server));
 }

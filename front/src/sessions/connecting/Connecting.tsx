@@ -5,7 +5,7 @@ import { plain } from "../../ui/text"
 import { useAction } from "../../ui/useAction"
 import { SecurityKeyPrompt } from "../../vault/keys/SecurityKeyPrompt"
 import { ForAgent } from "./ForAgent"
-import { Way } from "./Way"
+import { Way, sayFor } from "./Way"
 import { cancelConnecting, useProgress } from "./connection"
 import "./Connecting.css"
 
@@ -14,7 +14,7 @@ interface ConnectingProps {
   /** The host's name. */
   title: string
   sessionId: string | null
-  /** Whether the pane already says that it's reconnecting. Then only requests to the user are shown. */
+  /** Whether the pane already says that it's reconnecting. Then only requests and messages to the user are shown. */
   again: boolean
 }
 
@@ -24,19 +24,21 @@ export function Connecting({ pane, title, sessionId, again }: ConnectingProps) {
   const [waited] = useState(() => (progress ? performance.now() - progress.since : 0))
   const asked = useQuestions(({ questions }) => questions.some(({ place }) => place === pane))
   const { run, error } = useAction()
-  if (asked || (again && !progress?.prompt)) return null
+  const { prompt, messages = [] } = progress ?? {}
+  if (asked || (again && !prompt && !messages.length)) return null
   return (
-    <div
-      className="connecting"
-      data-slow={!progress?.prompt}
-      style={{ "--waited": `${waited}ms` } as CSSProperties}
-    >
+    <div className="connecting" data-slow={!prompt} style={{ "--waited": `${waited}ms` } as CSSProperties}>
       <section className="question" aria-live="polite">
         <h1>Connecting to {plain(title)}…</h1>
         <ForAgent pane={pane} />
         <Way steps={progress?.steps ?? []} />
+        {messages.map(({ hostName, message }, index) => (
+          <p key={index} className="said">
+            {sayFor(hostName, message)}
+          </p>
+        ))}
         {progress?.decrypts && <p className="quiet">Decrypting the key…</p>}
-        {progress?.prompt && <SecurityKeyPrompt prompt={progress.prompt} />}
+        {prompt && <SecurityKeyPrompt prompt={prompt} />}
         {error && <p role="alert">{error}</p>}
         <div className="buttons">
           <small className="apart">Press Esc to cancel</small>

@@ -5,13 +5,15 @@ import { Check, Group } from "../../ui/Form"
 import { Question } from "../../ui/Question"
 import { editHost } from "../../vault/home"
 import { ForAgent } from "./ForAgent"
-import { Way } from "./Way"
+import { Way, sayFor } from "./Way"
 import { type Secret, giveSecret, replacesSaved } from "./secrets"
 
 interface SignInProps {
   pane: string
   secret: Secret
   steps: readonly JumpProgress[]
+  /** What the host responded to the password that was sent. */
+  message: string | undefined
   connect: () => unknown
   giveUp: () => void
 }
@@ -23,7 +25,7 @@ const refusals = {
 const dots = (length: number) => "•".repeat(Math.min(length, 32))
 
 /** Asks for a password or passphrase that isn't in the vault, or that was rejected. */
-export function SignIn({ pane, secret, steps, connect, giveUp }: SignInProps) {
+export function SignIn({ pane, secret, steps, message, connect, giveUp }: SignInProps) {
   const { what, whose, length, host, rejected, canSave } = secret
   const [typed, setTyped] = useState<string | null>(null)
   const [keep, setKeep] = useState(() => replacesSaved(secret))
@@ -43,7 +45,11 @@ export function SignIn({ pane, secret, steps, connect, giveUp }: SignInProps) {
     >
       <ForAgent pane={pane} />
       <Way steps={steps} />
-      {rejected && <p role="alert">{refusals[rejected]}</p>}
+      {message ? (
+        <p role="alert">{sayFor(host.name, message)}</p>
+      ) : (
+        rejected && <p role="alert">{refusals[rejected]}</p>
+      )}
       <Group label={what}>
         <input
           type="password"

@@ -8,6 +8,10 @@ const stages = {
   signedIn: { state: "done", word: "signed in" },
 } as const
 
+/** Quotes what a host says to the user. */
+export const sayFor = (hostName: string, message: string) =>
+  `${plain(hostName, 60)} says: “${plain(message, 1000)}”`
+
 /** Lists the hosts of a connection, jump hosts first, with the progress of each. */
 export function Way({ steps }: { steps: readonly JumpProgress[] }) {
   const latest = new Map(steps.map((step) => [step.hostId, step]))

@@ -56,6 +56,10 @@ export async function askWhatHelps(refusal: Refusal): Promise<void> {
     await giveUp(sayUngiven(why, kind))
   })
   return ask(() => (
-    <SignIn {...{ pane: place, secret, steps }} connect={closing(() => connect())} giveUp={cancel} />
+    <SignIn
+      {...{ pane: place, secret, steps, message: wanted.message }}
+      connect={closing(() => connect())}
+      giveUp={cancel}
+    />
   ))
 }

@@ -43,11 +43,14 @@ test("a rejected sign-in asks for the missing secret, and the question closes wi
   const refuse = () => askWhatHelps({ ...refusal, id: "pane", place: "pane" })
 
   const stop = followConnection({ id: "pane", hostId: "mail" }, "way")
-  standIn.emit("ssh-secret-wanted", { connectionId: "way", hostId: "mail", secret: "password", keyId: null })
+  const message = "Your account has expired."
+  const wanted = { connectionId: "way", hostId: "mail", secret: "password", keyId: null, message }
+  standIn.emit("ssh-secret-wanted", wanted)
   refuse()
   stop()
   const [question] = useQuestions.getState().questions
-  const { props } = question!.show() as ReactElement<typeof refusal>
+  const { props } = question!.show() as ReactElement<typeof refusal & { message: string }>
+  expect(props.message).toBe(message)
   props.connect()
   expect(connect).toHaveBeenCalledOnce()
   expect(useQuestions.getState().questions).toEqual([])

@@ -2,6 +2,7 @@ import { create } from "zustand"
 
 import {
   type AcceptedKey,
+  type HostMessage,
   type JumpProgress,
   type SecretWanted,
   type SessionTab,
@@ -18,6 +19,8 @@ import { HostKey } from "./HostKey"
 import { jumpHostsOf } from "../../vault/hosts/route"
 import { secretAccepted } from "./secrets"
 
+const mostMessages = 5
+
 /** The progress of a connection that is being opened. */
 interface Progress {
   /** When it began, as `performance.now()` gives it. */
@@ -25,6 +28,8 @@ interface Progress {
   /** The user's choices for it. */
   chosen: ConnectAs
   steps: readonly JumpProgress[]
+  /** What the server that the connection has reached says to the user, such as a link to sign in with. */
+  messages: readonly HostMessage[]
   prompt: KeyPrompt | null
   /** Whether one of its keys is being decrypted, which may take a while. */
   decrypts?: boolean
@@ -58,6 +63,7 @@ export function followConnection(
         since: performance.now(),
         chosen,
         steps: [],
+        messages: [],
         prompt: null,
         wanted: null,
       }
@@ -75,7 +81,11 @@ export function followConnection(
       if (step.connectionId !== sessionId) return
       closeQuestion(sessionId)
       if (step.stage === "signedIn") signedIn(sessionId, step.hostId)
-      progress(({ steps }) => ({ steps: [...steps, step] }))
+      progress(({ steps }) => ({ steps: [...steps, step], messages: [] }))
+    }),
+    on("ssh-host-message", (message) => {
+      if (message.connectionId === sessionId)
+        progress(({ messages }) => ({ messages: [...messages, message].slice(-mostMessages) }))
     }),
     on(`ssh-fingerprint-mismatch-${sessionId}`, (question) => {
       const { connectionId, questionId } = question
