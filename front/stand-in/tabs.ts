@@ -125,7 +125,12 @@ export function exampleTabs(): Map<string, string> {
       { panes },
     ),
     terminal("database", "db-1", database, { status: "error" }),
-    tab("files", "nas", { type: "sftp", sshSessionId: null, sftpSessionId: "nas" }),
+    tab("files", "nas", {
+      type: "sftp",
+      sshSessionId: null,
+      sftpSessionId: "nas",
+      metadata: { ...noMetadata, username: "deploy", remoteHome: "/home/deploy" },
+    }),
     tab("mail", "mail", { status: "connecting", sshSessionId: asking }),
   ]
   const inside = [
