@@ -1,4 +1,4 @@
-import { useEffect, useState } from "react"
+import { useEffect, useRef, useState } from "react"
 
 import { call } from "../backend"
 import { Line } from "../ui/Line"
@@ -12,7 +12,14 @@ import { allowReports, check, hasFailedHere, install, losses, ready, useUpdates 
 export function UpdateSettings() {
   const updates = useUpdates()
   const { version, state, doing, newest, failed, installed } = updates
-  const { run, errorAt } = useAction()
+  const { run, busy, errorAt } = useAction()
+  const section = useRef<HTMLElement>(null)
+  const wasBusy = useRef(false)
+  // Shows what has come of an action, which may be below the window's edge.
+  useEffect(() => {
+    if (wasBusy.current) section.current?.scrollIntoView({ block: "nearest" })
+    wasBusy.current = busy
+  }, [busy])
   if (!state)
     return (
       <section>
@@ -27,7 +34,7 @@ export function UpdateSettings() {
   const checkError = errorAt("check") || (update ? "" : errorAt("install"))
   const left = state.installedHistory.find((entry) => entry.version === version)?.rolledBackFromVersion
   return (
-    <section>
+    <section ref={section}>
       <h2>Updates</h2>
       <Line
         label="Current version"
