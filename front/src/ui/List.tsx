@@ -252,7 +252,10 @@ export function List<Row>(props: ListProps<Row>) {
               <div
                 className="row"
                 style={{ height: heightAt(group.heading) }}
-                onMouseDown={(event) => choose(heading, event)}
+                onMouseDown={(event) => {
+                  choose(heading, event)
+                  frame.current!.scrollTop = tops[group.heading]!
+                }}
               >
                 {props.children(heading)}
               </div>
