@@ -184,6 +184,7 @@ test("keys pressed while a folder opens wait for it, and are discarded if that f
   vi.stubGlobal("KeyboardEvent", Stroke)
   const struck: string[] = []
   const place = {
+    closest: () => null,
     dispatchEvent(event: Stroke) {
       if (event.type === "keydown") struck.push(`${folder.now.path} ${event.key}`)
       if (event.type === "keydown" && event.key === "Enter") folder.go("/srv/a/b")
