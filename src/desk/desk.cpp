@@ -20,6 +20,7 @@ void foresee(Window& window, const WindowRequest& request) {
                  [&](window::StayOnTop top) { window.on_top = top.on; },
                  [&](window::Show) { window.visible = true; },
                  [&](window::Hide) { window.visible = false; },
+                 [&](window::StepAside) { window.visible = false; },
                  [&](window::Minimise) { window.minimised = true; },
                  [&](window::Unminimise) { window.minimised = false; },
                  [&](const window::Move& move) { window.position = move.to; },

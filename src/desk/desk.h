@@ -95,6 +95,9 @@ struct Window {
 namespace window {
 struct Show {};
 struct Hide {};
+/// Hides the window while it's dragged. Under Wayland, X11 programs learn where the pointer is only as long
+/// as the window exists in which its button was pressed: there, the window becomes transparent.
+struct StepAside {};
 struct Focus {};
 struct Attention {};  ///< asks for the user's attention until the window gets the focus
 struct Minimise {};
@@ -125,10 +128,10 @@ struct Dark {  ///< a dark theme for what the toolkit draws: open lists and file
 }  // namespace window
 
 using WindowRequest =
-    std::variant<window::Show, window::Hide, window::Focus, window::Attention, window::Minimise,
-                 window::Unminimise, window::ToggleMaximise, window::Close, window::Destroy, window::Drag,
-                 window::Restart, window::Move, window::Resize, window::StayOnTop, window::InTaskbar,
-                 window::SavePlace, window::Dark>;
+    std::variant<window::Show, window::Hide, window::StepAside, window::Focus, window::Attention,
+                 window::Minimise, window::Unminimise, window::ToggleMaximise, window::Close, window::Destroy,
+                 window::Drag, window::Restart, window::Move, window::Resize, window::StayOnTop,
+                 window::InTaskbar, window::SavePlace, window::Dark>;
 
 /// A question with buttons. Its window is blocked while it's open.
 struct Question {

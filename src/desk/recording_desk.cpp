@@ -8,6 +8,7 @@ namespace {
 struct InWords {
   std::string operator()(window::Show) const { return "show"; }
   std::string operator()(window::Hide) const { return "hide"; }
+  std::string operator()(window::StepAside) const { return "step aside"; }
   std::string operator()(window::Focus) const { return "focus"; }
   std::string operator()(window::Attention) const { return "attention"; }
   std::string operator()(window::Minimise) const { return "minimise"; }

@@ -203,7 +203,7 @@ void Drags::enter(Carried& drag) {
 void Drags::give_way(Carried& drag) {
   auto& dragged = drag.dragged;
   if (!dragged.unbuilt && !dragged.hidden && !dragged.window.is_main()) {
-    desk_.tell(dragged.window.label(), desk::window::Hide{});
+    desk_.tell(dragged.window.label(), desk::window::StepAside{});
     dragged.hidden = true;
   }
   drag.outside_since.reset();

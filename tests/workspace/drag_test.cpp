@@ -150,7 +150,7 @@ TEST(Drag, MovesATabOverAnotherWindowIntoItsTabs) {
     EXPECT_THAT(on.news(), ElementsAre(label + ": move 900 290"));
 
     co_await on.move({1120, 20});
-    EXPECT_THAT(on.news(), ElementsAre(label + ": hide", "drag-ghost-enter to detached-w"));
+    EXPECT_THAT(on.news(), ElementsAre(label + ": step aside", "drag-ghost-enter to detached-w"));
     auto ghost = json::parse(on.last["drag-ghost-enter"]);
     EXPECT_EQ(ghost.at("windowX"), 120.0);
     EXPECT_EQ(ghost.at("insertIndex"), 1);
@@ -213,7 +213,7 @@ TEST(Drag, ShowsTheWindowWhileADropWouldLeaveTheTabInIt) {
     on.news();
     co_await on.call("detached-w", "drag_set_pane_placement",
                      R"({"placement":{"kind":"beside","target":"x","side":"left"}})");
-    EXPECT_THAT(on.news(), ElementsAre(label + ": hide"));
+    EXPECT_THAT(on.news(), ElementsAre(label + ": step aside"));
     co_await on.call("detached-w", "drag_set_pane_placement", R"({"placement":null})");
     co_await on.move({1450, 300}, 100ms);
     EXPECT_TRUE(on.desk.find(label)->visible);

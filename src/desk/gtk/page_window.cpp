@@ -1,5 +1,6 @@
 #include "desk/gtk/page_window.h"
 
+#include <gdk/gdkx.h>
 #include <linux/close_range.h>
 #include <string.h>
 #include <unistd.h>
@@ -425,13 +426,28 @@ void PageWindow::send_next() {
   }
 }
 
-void PageWindow::operator()(window::Show) { gtk_widget_show(GTK_WIDGET(window_)); }
+void PageWindow::operator()(window::Show) {
+  gtk_widget_show(GTK_WIDGET(window_));
+  if (!std::exchange(aside_, false)) return;
+  auto* surface = gtk_widget_get_window(GTK_WIDGET(window_));
+  gdk_window_set_opacity(surface, 1);
+  gdk_window_raise(surface);
+}
 
 void PageWindow::operator()(window::Hide) {
   int x, y;
   gtk_window_get_position(window_, &x, &y);
   gtk_widget_hide(GTK_WIDGET(window_));
   gtk_window_move(window_, x, y);  // GTK would let the window manager choose a new position
+}
+
+void PageWindow::operator()(window::StepAside) {
+  auto* surface = gtk_widget_get_window(GTK_WIDGET(window_));
+  // A hidden window leaves the keyboard to the next one at once, so this is better wherever it's possible.
+  bool on_xwayland = GDK_IS_X11_WINDOW(surface) && getenv("WAYLAND_DISPLAY");
+  if (!on_xwayland) return (*this)(window::Hide{});
+  aside_ = true;
+  gdk_window_set_opacity(surface, 0);
 }
 
 void PageWindow::operator()(window::Focus) {

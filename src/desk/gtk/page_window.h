@@ -20,6 +20,7 @@ class PageWindow : public std::enable_shared_from_this<PageWindow> {
 
   void operator()(window::Show);
   void operator()(window::Hide);
+  void operator()(window::StepAside);
   void operator()(window::Focus);
   void operator()(window::Attention);
   void operator()(window::Minimise);
@@ -70,6 +71,7 @@ class PageWindow : public std::enable_shared_from_this<PageWindow> {
   GtkWindow* window_ = nullptr;
   WebKitWebView* view_ = nullptr;
   GdkEventButton last_press_{};
+  bool aside_ = false;                // transparent instead of hidden
   unsigned unsettled_ = 0;            // the GLib source, while the window may still be moving
   std::string page_;                  // the address of the window's current page
   std::vector<std::string> dragged_;  // another program's files that are being dragged over the page

@@ -430,6 +430,31 @@ TEST(GtkDesk, FindsTheWindowThatTheUserSees) {
   EXPECT_EQ(json::serialize(seen), R"(["main","detached-1","detached-1","main","-","-","-","-"])");
 }
 
+TEST(GtkDesk, FollowsThePointerUnderWaylandWhenADraggedWindowStepsAside) {
+  test::need_display();
+  ::setenv("WAYLAND_DISPLAY", "absent", true);
+  test::PageRun run;
+  run.commands.add(
+      "system_os_label", all_windows, +[](Desk& desk) -> Task<> {
+        while (co_await desk.window_at({100, 100}, "") != "main")
+          co_await rt::sleep_for(std::chrono::milliseconds(10));
+        EXPECT_EQ(std::system("xdotool mousemove 100 100 mousedown 1 sleep 0.2"), 0);
+        desk.tell("main", window::StepAside{});
+        EXPECT_TRUE((co_await desk.pointer())->pressed);
+        EXPECT_EQ(std::system("xdotool mousemove 1200 800 mouseup 1"), 0);
+      });
+  auto seen = run.run(R"js(
+    const released = new Promise((resolve) => addEventListener("mouseup", resolve));
+    setTimeout(report, 20_000, "never released");
+    await invoke("system_os_label");
+    const { screenX, screenY } = await released;
+    report([screenX, screenY]);
+  )js",
+                      {.label = "main", .size = {900, 600}, .position = Point{0, 0}});
+  ::unsetenv("WAYLAND_DISPLAY");
+  EXPECT_EQ(json::serialize(seen), "[1200,800]");
+}
+
 TEST(GtkDesk, KnowsWhichWindowHasTheFocus) {
   test::PageRun run;
   run.commands.add(
