@@ -565,11 +565,17 @@ TEST(Agents, UseFilesAsRootWithoutSeeingThePassword) {
   AgentPage page({{"commands", "full"}, {"files", "read"}, {"filesAsRoot", true}});
   auto home = page.server.home();
   fs::create_directory(home / "bin");
-  std::ofstream(home / "bin" / "sudo")
-      << "#!/bin/sh\n[ $1 = -n ] && exit 1\nprompt=$3; shift 4\nprintf %s $prompt >&2\n"
-         "read -r password\n[ $password = secret ] && exec \"$@\"\n"
-         "[ $password = echoed ] && echo \"$password is wrong\" >&2 && exit 1\nprintf %s $prompt >&2\n"
-         "read -r password\n";  // like sudo, which waits for another one
+  std::ofstream(home / "bin" / "sudo") << R"(#!/bin/sh
+[ $1 = -n ] && exit 1
+prompt=$(echo $3 | sed "s/%p/$(cat account || id -un)/")
+shift 4
+printf %s $prompt >&2
+read -r password
+[ $password = secret ] && exec "$@"
+[ $password = echoed ] && echo "$password is wrong" >&2 && exit 1
+printf %s "Sorry, try again. $prompt" >&2
+read -r password  # like sudo, which waits for another one
+)";
   fs::permissions(home / "bin" / "sudo", fs::perms::owner_all);
   std::ofstream(home / ".bashrc") << "PATH=$HOME/bin:$PATH\n";
 
@@ -588,11 +594,13 @@ TEST(Agents, UseFilesAsRootWithoutSeeingThePassword) {
   page.backend.call("agents_answer_password", {{"id", question(page).at("id")}, {"password", "echoed"}});
   EXPECT_THAT(read.get().text, testing::Not(HasSubstr("echoed")));
 
+  // sudo may require another account's password. Then the user's own isn't sent.
+  std::ofstream(home / "account") << "operator";
   read = page.begin("list_directory", {{"server", "box"}, {"as_root", true}});
-  for (std::string password : {"wrong", "secret"}) {
+  for (std::string password : {"own", "wrong", "secret"}) {
     auto asked = question(page);
     EXPECT_EQ(asked.at("kind"), "sudoPassword");
-    EXPECT_EQ(asked.at("username"), test::Sshd::user);
+    EXPECT_EQ(asked.at("username"), password == "own" ? test::Sshd::user : "operator");
     EXPECT_EQ(asked.as_object().contains("wrongPassword"), password == "secret");
     page.backend.call("agents_answer_password", {{"id", asked.at("id")}, {"password", password}});
   }

@@ -106,7 +106,7 @@ export function ApprovalQuestion({ approval, isOver }: ApprovalQuestionProps) {
 }
 
 /** Says what the user risks with sudo's password. */
-function Stake({ approval: { hostName, username = "", wrongPassword } }: { approval: Approval }) {
+function Stake({ approval: { hostName, wrongPassword } }: { approval: Approval }) {
   return (
     <>
       {wrongPassword && <p role="alert">sudo rejected that password.</p>}
@@ -115,7 +115,7 @@ function Stake({ approval: { hostName, username = "", wrongPassword } }: { appro
         there as root.
       </p>
       <p className="doubt">
-        Any program that runs as {plain(username, 60)} on this host could have replaced sudo to capture your
+        Any program that runs under your account on this host could have replaced sudo to capture the
         password.
       </p>
     </>

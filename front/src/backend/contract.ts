@@ -326,7 +326,7 @@ export interface Commands {
   sftp_create_file(args: { sessionId: string; path: PagePath }): null
   sftp_delete(args: { sessionId: string; path: PagePath }): null
   sftp_disable_elevation(args: { sessionId: string }): SftpSessionState
-  sftp_enable_elevation(args: { sessionId: string; password?: string | null }): ({ status: "elevated" } & Elevated) | ({ status: "passwordRequired" } & PasswordRequired) | ({ status: "wrongPassword" })
+  sftp_enable_elevation(args: { sessionId: string; password?: string | null; account?: string | null }): ({ status: "elevated" } & Elevated) | ({ status: "passwordRequired" } & PasswordRequired) | ({ status: "wrongPassword" })
   /** With `partsMayFail`, copies the rest if parts of the folder can't be read. Each of those becomes a failed
    *  job. */
   sftp_enqueue_directory_download(args: { sessionId: string; remotePath: PagePath; localPath: PagePath; partsMayFail?: boolean | null }): TransferBatch
@@ -2264,6 +2264,9 @@ export interface PasswordRequired {
   /** The host's key, if the user hasn't confirmed it on this device. Until then, no password is sent: the
    *  page must ask about it and call `sftp.confirm_host_key`. */
   hostKey?: UnconfirmedKey
+  /** The account whose password sudo requires, if it isn't the user's own, which then wasn't sent. The next call
+   *  must name it. */
+  account?: string
 }
 
 /** The result of pinning the log that a self-hosted server names. */

@@ -35,10 +35,10 @@ Task<Result<void>> confirm_key(AgentConnection& connection, const Errand& errand
 
 Task<Result<SecureString>> ask_for_password(const AgentConnection& connection, const Errand& errand,
                                             const Errands& errands, Approvals& approvals,
-                                            bool last_was_wrong) {
+                                            const std::string& account, bool last_was_wrong) {
   auto question = errand.question(ApprovalKind::sudoPassword);
   question.action = errand.kind;
-  question.username = connection.username();
+  question.username = account.empty() ? connection.username() : account;
   if (last_was_wrong) question.wrongPassword = true;
   auto outcome = CO_TRY(
       co_await approvals.ask(std::move(question), [&] { return errands.may_still(errand).has_value(); }));
@@ -57,7 +57,7 @@ Task<Result<SftpClient>> open_root_files(AgentConnection& connection, const Erra
   if (channel.client) co_return channel.client;
 
   std::optional<connect::RootTools> tools;
-  std::optional<SecureString> password;
+  std::optional<connect::SudoPassword> password;
   auto open = [&](std::shared_ptr<connect::Connection> own)
       -> Task<Result<connect::RootFiles, connect::ElevationError>> {
     if (!tools) tools = CO_TRY(co_await connect::find_root_tools(own->ssh()));
@@ -74,18 +74,21 @@ Task<Result<SftpClient>> open_root_files(AgentConnection& connection, const Erra
     }
     auto& error = opened.error();
     bool is_wrong = error.kind == Kind::wrong_password && ++refusals < most_refusals;
-    bool is_missing = error.kind == Kind::password_required && !password;
+    bool is_others = !error.account.empty() && ++refusals < most_refusals;
+    bool is_missing = error.kind == Kind::password_required && (!password || is_others);
     if (!is_wrong && !is_missing) {
-      bool is_told = password && !password->empty() && error.text.contains(password->view());
+      bool is_told = password && !password->text.empty() && error.text.contains(password->text.view());
       co_return fail(
           is_told ? "sudo did not run the command. Its output contained the password, so it is not shown."
                   : std::move(error.text));
     }
+    auto account = password && error.account.empty() ? std::move(password->account) : error.account;
     password.reset();
     CO_TRY(errands.may_still(errand));
     CO_TRY(co_await confirm_key(connection, errand, errands, approvals));
     CO_TRY(errands.may_still(errand));
-    password = CO_TRY(co_await ask_for_password(connection, errand, errands, approvals, is_wrong));
+    auto text = co_await ask_for_password(connection, errand, errands, approvals, account, is_wrong);
+    password = {CO_TRY(std::move(text)), std::move(account)};
     CO_TRY(errands.may_still(errand));
     connection.touch();
   }

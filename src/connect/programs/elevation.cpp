@@ -41,6 +41,8 @@ ElevationError describe(const RemoteFailure& failure) {
       return {ElevationFault::password_required, "sudo needs your password."};
     case password_refused:
       return {ElevationFault::wrong_password, "sudo did not accept the password."};
+    case other_account:
+      return {ElevationFault::password_required, failure.text, false, failure.account};
     case ended_early:
     case silent:
       return {ElevationFault::other, "The remote shell did not run the command" +
@@ -50,6 +52,7 @@ ElevationError describe(const RemoteFailure& failure) {
     case refused:
     case lost:
       return {ElevationFault::other, "Failed to run a remote command: " + failure.text};
+    case asked_more:
     case timed_out:
     case too_much_output:
       break;
@@ -168,6 +171,7 @@ RootTools parse_root_tools(std::string_view output) {
   for (auto part : std::views::split(output, '\n')) {
     std::string_view line(part);
     while (line.ends_with('\r')) line.remove_suffix(1);
+    if (line.starts_with("user=") && tools.user.empty()) tools.user = line.substr(5);
     for (auto& [name, place] : places) {
       if (*place || !line.starts_with(name) || line.substr(name.size(), 1) != "=") continue;
       auto path = line.substr(name.size() + 1);
@@ -190,19 +194,20 @@ RootAccess RootAccess::clone() const {
 Launcher RootAccess::launcher() const {
   auto quoted_path = posix_quote(path).value_or("false");
   if (!password) return {quoted_path + " -n --"};
-  auto marker = random_marker("PROMPT");
-  return {quoted_path + " -S -p '" + marker + "' --", PasswordPrompt{marker, password->clone()}};
+  PasswordPrompt prompt{random_marker("PROMPT"), password->text.clone(), password->account};
+  return {quoted_path + " -S -p '" + prompt.format() + "' --", std::move(prompt)};
 }
 
 Task<Result<RootFiles, ElevationError>> open_root_files(wire::ssh::Connection& connection,
                                                         const RootTools& tools,
-                                                        const SecureString* password) {
+                                                        const SudoPassword* password) {
   if (!tools.sudo && !tools.doas) co_return failed("Neither sudo nor doas is installed on this host.");
   if (!tools.sftp_server)
     co_return failed(
         "This host has no sftp-server program to run as root. A server that only offers internal-sftp cannot "
         "be elevated.");
-  if (password && password->view().find_first_of(std::string_view("\n\r\0", 3)) != std::string_view::npos)
+  if (password &&
+      password->text.view().find_first_of(std::string_view("\n\r\0", 3)) != std::string_view::npos)
     co_return failed("The password contains a line break, which sudo cannot read.");
   auto server = posix_quote(*tools.sftp_server);
   if (!server) co_return failed(std::move(server.error().text));
@@ -225,6 +230,7 @@ Task<Result<RootFiles, ElevationError>> open_root_files(wire::ssh::Connection& c
   if (!password) co_return failed("sudo needs your password.", ElevationFault::password_required);
   log.info("[SFTP] elevation: trying sudo with a password");
   RootAccess access{"sudo", *tools.sudo, password->clone()};
+  if (access.password->account.empty()) access.password->account = tools.user;
   auto started = co_await start_server(connection, "sudo", access.launcher(), *server);
   if (!started) co_return std::unexpected(std::move(started.error()));
   co_return RootFiles{std::move(*started), std::move(access)};

@@ -8,6 +8,7 @@ namespace vostel::connect {
 /// The programs on a host for working as root, as absolute paths.
 struct RootTools {
   std::optional<std::string> sudo, doas, sftp_server;
+  std::string user = {};  ///< the login user's name as sudo prints it, if the host told it
 };
 
 /// Reads the output of the probe script. Accepts only plain paths, because the host may print anything.
@@ -16,24 +17,32 @@ RootTools parse_root_tools(std::string_view output);
 /// Why root access failed.
 struct ElevationError {
   enum class Kind {
-    password_required,  ///< sudo requires the user's password, and none was given
+    password_required,  ///< sudo requires a password that wasn't given: the user's, or that of `account`
     wrong_password,
     other,
   };
   Kind kind;
   std::string text;      ///< a sentence for the user
   bool no_room = false;  ///< the server's limit of programs on this connection is reached
+  std::string account = {};
   operator Error() const { return {text, {}}; }
 };
 
 /// Searches for these tools as the login user. The connection must outlive the task.
 Task<Result<RootTools, ElevationError>> find_root_tools(wire::ssh::Connection& connection);
 
+/// A password for sudo.
+struct SudoPassword {
+  SecureString text;
+  std::string account = {};  ///< whose it is, if not the login user's: see ElevationError
+  SudoPassword clone() const { return {text.clone(), account}; }
+};
+
 /// How root access was gained. Scripts can use the same way, see launcher().
 struct RootAccess {
   std::string_view tool;  ///< "sudo" or "doas"
   std::string path;
-  std::optional<SecureString> password = {};  ///< for sudo, if one was needed
+  std::optional<SudoPassword> password = {};  ///< for sudo, if one was needed
 
   RootAccess clone() const;
   /// For run_script().
@@ -48,6 +57,6 @@ struct RootFiles {
 /// Starts an SFTP server as root: with sudo or doas without a password if the host allows it, or else with
 /// sudo and the given password. The connection must outlive the task.
 Task<Result<RootFiles, ElevationError>> open_root_files(wire::ssh::Connection& connection,
-                                                        const RootTools& tools, const SecureString* password);
+                                                        const RootTools& tools, const SudoPassword* password);
 
 }  // namespace vostel::connect

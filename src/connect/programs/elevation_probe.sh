@@ -1,4 +1,5 @@
 PATH="$PATH:/usr/local/sbin:/usr/local/bin:/usr/sbin:/usr/bin:/sbin:/bin"
+printf 'user=%s\n' "$(id -un 2>/dev/null)"
 for tool in sudo doas; do
   found=$(command -v "$tool" 2>/dev/null) && printf '%s=%s\n' "$tool" "$found"
 done

@@ -26,6 +26,7 @@ constexpr Log log{"vostel_lib::sftp::elevation"};
 
 constexpr size_t most_errors = 8192;
 constexpr size_t longest_summary = 300;
+constexpr size_t longest_name = 100;
 /// The most output of start-up files that is kept.
 constexpr size_t most_before_script = 64 * 1024;
 /// For the start of a shell, and of the launcher before it.
@@ -145,24 +146,39 @@ Task<Result<std::optional<Output>, RemoteFailure>> RemoteProgram::read() {
     if (output->source == Output::standard_error) {
       errors_ += as_text(output->bytes);
       keep_end(errors_, most_errors);
-      CO_TRY(co_await look_for_prompt(as_text(output->bytes)));
+      CO_TRY(co_await look_for_prompts(as_text(output->bytes)));
     }
     co_return std::move(*output);
   }
 }
 
-Task<Result<void, RemoteFailure>> RemoteProgram::look_for_prompt(std::string_view printed) {
-  if (prompt_.marker.empty()) co_return Done();
-  before_ += printed;
-  size_t prompts = 0;
-  for (size_t at; (at = before_.find(prompt_.marker)) != before_.npos; ++prompts)
-    before_.erase(0, at + prompt_.marker.size());
-  keep_end(before_, prompt_.marker.size() - 1);
+Task<Result<void, RemoteFailure>> RemoteProgram::look_for_prompts(std::string_view printed) {
+  auto& marker = prompt_.marker;
+  if (marker.empty()) co_return Done();
+  unread_ += printed;
+  for (;;) {
+    size_t begin = unread_.find(marker), name = begin + marker.size();
+    size_t end = begin == unread_.npos ? begin : unread_.find(marker, name);
+    if (end == unread_.npos) break;
+    auto account = host_words(std::string_view(unread_).substr(name, end - name), longest_name);
+    bool was_refused = answered_ && says_something(unread_.substr(0, begin));
+    unread_.erase(0, end + marker.size());
+    CO_TRY(co_await answer_prompt(std::move(account), was_refused));
+  }
+  keep_end(unread_, most_errors);
+  co_return Done();
+}
 
-  if (prompts == 0) co_return Done();
-  if (answered_ || prompts > 1)
-    co_return failed(RemoteFault::password_refused, "The password was not accepted");
+Task<Result<void, RemoteFailure>> RemoteProgram::answer_prompt(std::string account, bool was_refused) {
+  if (was_refused) co_return failed(RemoteFault::password_refused, "The password was not accepted");
+  if (answered_)
+    co_return failed(RemoteFault::asked_more,
+                     "sudo asks a second question, such as for a one-time code, which vostel cannot answer.");
   if (prompt_.password.empty()) co_return failed(RemoteFault::password_wanted, "A password is needed");
+  if (!prompt_.account.empty() && prompt_.account != account)
+    co_return std::unexpected(RemoteFailure{RemoteFault::other_account,
+                                            fmt::format("sudo requires the password of {}.", account), false,
+                                            std::move(account)});
   answered_ = true;
   std::string line;
   line.reserve(prompt_.password.size() + 1);

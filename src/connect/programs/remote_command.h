@@ -28,12 +28,15 @@ struct RemoteFailure {
     too_much_output,
     password_wanted,  ///< it asked for a password, and none was given
     password_refused,
-    ended_early,  ///< before the script started: the launcher didn't run it
-    silent,       ///< the script didn't start in time
+    other_account,  ///< it asked for the password of `account`, and got none
+    asked_more,     ///< it asked again without refusing the password, as for a one-time code
+    ended_early,    ///< before the script started: the launcher didn't run it
+    silent,         ///< the script didn't start in time
   };
   Kind kind;
   std::string text;      ///< a sentence; for the last two kinds the program's output, which may be empty
   bool no_room = false;  ///< the server's limit of programs on this connection is reached
+  std::string account = {};
   operator Error() const { return {text, {}}; }
 };
 
@@ -50,10 +53,14 @@ struct RemoteExit {
   std::optional<std::string> signal;  ///< without "SIG": "TERM"
 };
 
-/// The answer to a program that asks for a password on standard error, with `marker` as its prompt.
+/// The answer to sudo, which asks for a password on standard error.
 struct PasswordPrompt {
   std::string marker;  ///< from random_marker()
   SecureString password;
+  std::string account = {};  ///< whose password it is; if this is empty, it's sent for any account
+
+  /// For sudo's option -p. It replaces "%p" by the name of the account whose password it requires.
+  std::string format() const { return marker + "%p" + marker; }
 };
 
 /// A running program on a host, without a terminal:
@@ -90,14 +97,15 @@ class RemoteProgram {
 
  private:
   explicit RemoteProgram(std::unique_ptr<wire::ssh::Channel> channel) : channel_(std::move(channel)) {}
-  Task<Result<void, RemoteFailure>> look_for_prompt(std::string_view printed);
+  Task<Result<void, RemoteFailure>> look_for_prompts(std::string_view printed);
+  Task<Result<void, RemoteFailure>> answer_prompt(std::string account, bool was_refused);
 
   std::unique_ptr<wire::ssh::Channel> channel_;
   RemoteExit exit_;
   std::string errors_;  ///< the end of standard error
 
   PasswordPrompt prompt_;
-  std::string before_;  ///< the beginning of a prompt that arrives in pieces
+  std::string unread_;  ///< what followed the last prompt on standard error
   bool answered_ = false;
 };
 

@@ -14,12 +14,15 @@ constexpr Log log{"vostel_lib::sftp::commands"}, manager_log{"vostel_lib::sftp::
 Task<Result<ElevationOutcome>> sftp_enable_elevation(const FileSessions& sessions,
                                                      connect::KnownHostsStore& known_hosts,
                                                      std::string sessionId,
-                                                     std::optional<SecureString> password) {
+                                                     std::optional<SecureString> password,
+                                                     std::optional<std::string> account) {
   log.info("[SFTP] Command: sftp_enable_elevation for session {} ({} a password)", sessionId,
            password ? "with" : "without");
   auto session = sessions.find(sessionId);
   if (!session) co_return std::unexpected(Error(session.error()));
-  co_return co_await enable_elevation(std::move(*session), known_hosts, std::move(password));
+  std::optional<connect::SudoPassword> given;
+  if (password) given = {std::move(*password), std::move(account).value_or("")};
+  co_return co_await enable_elevation(std::move(*session), known_hosts, std::move(given));
 }
 
 /// Called when the user has confirmed the key of a session's host: see `PasswordRequired`.
@@ -96,7 +99,7 @@ void add_root_commands(bridge::Commands& commands) {
   auto add = [&](std::string name, auto command, std::vector<std::string> keys) {
     commands.add(std::move(name), bridge::all_windows, command, std::move(keys));
   };
-  add("sftp_enable_elevation", sftp_enable_elevation, {"sessionId", "password"});
+  add("sftp_enable_elevation", sftp_enable_elevation, {"sessionId", "password", "account"});
   add("sftp.confirm_host_key", sftp_confirm_host_key, {"sessionId", "fingerprint"});
   add("sftp_disable_elevation", sftp_disable_elevation, {"sessionId"});
   add("sftp_delete", sftp_delete, {"sessionId", "path"});

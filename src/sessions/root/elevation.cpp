@@ -12,7 +12,11 @@ using connect::ElevationError;
 
 /// Returns an outcome if a password may help, and fails otherwise.
 Result<ElevationOutcome> describe(ElevationError error, std::optional<UnconfirmedKey> key) {
-  if (error.kind == ElevationError::Kind::password_required) return PasswordRequired{std::move(key)};
+  if (error.kind == ElevationError::Kind::password_required) {
+    PasswordRequired required{std::move(key)};
+    if (!error.account.empty()) required.account = std::move(error.account);
+    return required;
+  }
   if (error.kind == ElevationError::Kind::wrong_password) return WrongPassword{};
   log.warn("[SFTP] elevation failed: {}", error.text);
   return fail(std::move(error.text));
@@ -24,7 +28,8 @@ struct OpenedFiles : connect::RootFiles {
 
 /// Starts an SFTP server as root. The returned client keeps the connection alive.
 Task<Result<OpenedFiles, ElevationError>> open_files(std::shared_ptr<connect::Connection> connection,
-                                                     const SecureString* password, std::string session_id) {
+                                                     const connect::SudoPassword* password,
+                                                     std::string session_id) {
   auto tools = CO_TRY(co_await connect::find_root_tools(connection->ssh()));
   log.info("[SFTP] enable_elevation: session {}: sudo {}, doas {}, sftp-server {}", session_id,
            tools.sudo.has_value(), tools.doas.has_value(), tools.sftp_server.has_value());
@@ -44,7 +49,7 @@ Task<Result<OpenedFiles, ElevationError>> open_files(std::shared_ptr<connect::Co
 
 Task<Result<ElevationOutcome>> enable_elevation(std::shared_ptr<FileSession> session,
                                                 connect::KnownHostsStore& known_hosts,
-                                                std::optional<SecureString> password) {
+                                                std::optional<connect::SudoPassword> password) {
   auto lock = co_await session->view_mutex().lock();
   auto& state = session->state();
   if (state.privilegeMode == PrivilegeMode::elevated) {

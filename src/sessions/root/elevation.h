@@ -20,9 +20,12 @@ struct PasswordRequired {
   static constexpr const char* tag = "passwordRequired";
   /// The host's key, if the user hasn't confirmed it on this device. Until then, no password is sent: the
   /// page must ask about it and call `sftp.confirm_host_key`.
-  std::optional<UnconfirmedKey> hostKey;
+  std::optional<UnconfirmedKey> hostKey = {};
+  /// The account whose password sudo requires, if it isn't the user's own, which then wasn't sent. The next
+  /// call must name it.
+  std::optional<std::string> account = {};
 };
-BOOST_DESCRIBE_STRUCT(PasswordRequired, (), (hostKey))
+BOOST_DESCRIBE_STRUCT(PasswordRequired, (), (hostKey, account))
 struct WrongPassword {
   static constexpr const char* tag = "wrongPassword";
 };
@@ -33,7 +36,7 @@ using ElevationOutcome = record::Tagged<"status", Elevated, PasswordRequired, Wr
 /// keeps it until it leaves root's view, since commands on the host need it too.
 Task<Result<ElevationOutcome>> enable_elevation(std::shared_ptr<FileSession> session,
                                                 connect::KnownHostsStore& known_hosts,
-                                                std::optional<SecureString> password);
+                                                std::optional<connect::SudoPassword> password);
 
 /// Returns to the user's own view. Operations that root has begun still complete.
 Task<SftpSessionState> disable_elevation(std::shared_ptr<FileSession> session);

@@ -45,7 +45,7 @@ class ElevationTest : public testing::Test {
     if (!tools.sftp_server) tools.sftp_server = "/usr/lib/openssh/sftp-server";
     return rt::run([](auto& self, RootTools tools, std::optional<std::string> password) -> Task<std::string> {
       auto connection = co_await connect_and_sign_in(self.server);
-      SecureString secret(password.value_or(""));
+      SudoPassword secret{SecureString(password.value_or(""))};
       auto opened = co_await open_root_files(*connection, tools, password ? &secret : nullptr);
       if (!opened) co_return opened.error().text;
       EXPECT_TRUE(co_await opened->client->real_path("."));

@@ -69,9 +69,8 @@ TEST(RemoteCommand, AnswersAPasswordPromptOnce) {
     std::ofstream(path) << asker;
     fs::permissions(path, fs::perms::owner_all);
     auto run_with = [&](std::string password) {
-      auto marker = random_marker("PROMPT");
-      return run_script(connection, "echo done", plenty,
-                        {"./asker " + marker, PasswordPrompt{marker, SecureString(std::move(password))}});
+      PasswordPrompt prompt{random_marker("PROMPT"), SecureString(std::move(password))};
+      return run_script(connection, "echo done", plenty, {"./asker " + prompt.format(), std::move(prompt)});
     };
     EXPECT_EQ(must(co_await run_with("secret")).output, "done\n");
     EXPECT_EQ((co_await run_with("wrong")).error().kind, Kind::password_refused);

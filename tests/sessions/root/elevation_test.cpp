@@ -55,14 +55,17 @@ class RootView : public testing::Test {
     return page->backend.error_of(std::move(name), with(std::move(more)));
   }
   /// Switches to root. Returns "elevated by sudo", another outcome or the error.
-  std::string elevate(std::optional<std::string> password = {}) {
+  std::string elevate(std::optional<std::string> password = {}, std::optional<std::string> account = {}) {
     json::object arguments = with();
     if (password) arguments["password"] = *password;
+    if (account) arguments["account"] = *account;
     auto answer = page->backend.wait(page->backend.begin("sftp_enable_elevation", arguments));
     if (!answer) return answer.error().text;
     auto outcome = json::parse(*answer);
     std::string status(outcome.at("status").as_string());
     if (outcome.as_object().contains("hostKey")) return "unconfirmed key";
+    if (auto* account = outcome.as_object().if_contains("account"))
+      return status + " of " + std::string(account->as_string());
     if (status != "elevated") return status;
     return status + " by " + std::string(outcome.at("session").at("elevatedVia").as_string());
   }
@@ -204,6 +207,25 @@ TEST_F(RootView, FollowsTheHostsSudoAndDoasRules) {
   EXPECT_THAT(elevate("secret"), HasSubstr("only through a `permit nopass` rule"));
   host->cover("/dev/null", "/usr/bin/doas");
   EXPECT_EQ(elevate(), "Neither sudo nor doas is installed on this host.");
+}
+
+TEST_F(RootView, SendsEachPasswordOnlyForItsAccount) {
+  host->set_password("root", "root's");
+  for (std::string rule : {"rootpw", "targetpw"}) {
+    host->write("sudoers", "Defaults " + rule + ", timestamp_timeout=0\nalice ALL=(ALL) ALL\n");
+    EXPECT_EQ(elevate("secret"), "passwordRequired of root");
+    EXPECT_EQ(elevate("secret", "root"), "wrongPassword");
+    ASSERT_EQ(elevate("root's", "root"), "elevated by sudo");
+    std::ofstream(home + "/file") << "x";
+    call("sftp_delete", {{"path", home + "/file"}});
+    call("sftp_disable_elevation");
+  }
+  host->write("sudoers", "alice ALL=(ALL) ALL\n");
+  EXPECT_EQ(elevate("root's", "root"), "passwordRequired of alice");
+
+  // A second question, as for a one-time code.
+  host->write("pam.d/sudo", "auth required pam_unix.so\nauth required pam_userdb.so db=/none\n");
+  EXPECT_THAT(elevate("secret"), HasSubstr("a second question"));
 }
 
 /// A host that is reached by key is trusted without a question, so an impostor could ask for the password.

@@ -33,11 +33,16 @@ class PrivateHost {
     auto id = std::to_string(uid);
     append("passwd", "alice:x:" + id + ":" + id + "::/tmp:/bin/sh\n");
     append("group", "alice:x:" + id + ":\n");
-    auto hash = run_program({"openssl", "passwd", "-6", "secret"});
-    hash.pop_back();
-    append("shadow", "alice:" + hash + ":19000:0:99999:7:::\n");
+    set_password("alice", "secret");
     // Without the delay of two seconds after a wrong password.
     write("pam.d/sudo", "auth required pam_unix.so nodelay\naccount required pam_unix.so\n");
+  }
+
+  void set_password(const std::string& account, const std::string& password) {
+    auto hash = run_program({"openssl", "passwd", "-6", password});
+    hash.pop_back();
+    run_program({"sed", "-i", "/^" + account + ":/d", etc_ / "shadow"});
+    append("shadow", account + ":" + hash + ":19000:0:99999:7:::\n");
   }
 
   void write(const std::string& name, const std::string& text, mode_t mode = 0440) {

@@ -52,7 +52,7 @@ const separations = new Map<string, Promise<void>>()
 
 /** Becomes root in an editor, or in a list and the editors that share its session. The list shows a folder. Returns
  *  what stands in the way, if it's a password or the host's key. */
-async function tryRoot(pane: string, path: string | null, password?: string) {
+async function tryRoot(pane: string, path: string | null, password?: string, account?: string) {
   const tab = tabNow(pane)!
   if (tab.type === "file-editor") {
     if (!separations.has(pane))
@@ -66,6 +66,7 @@ async function tryRoot(pane: string, path: string | null, password?: string) {
   const answer = await call("sftp_enable_elevation", {
     sessionId,
     ...(password !== undefined && { password }),
+    ...(account !== undefined && { account }),
   })
   if (answer.status !== "elevated") return answer
   closeQuestion(`${pane}-root`)
@@ -101,13 +102,17 @@ type Refusal = NonNullable<Awaited<ReturnType<typeof tryRoot>>>
 
 /** Asks for the password, but first about the host's key if the user hasn't confirmed it yet. */
 function askFor(refusal: Refusal, pane: string, wish: Wish) {
-  const key = refusal.status === "passwordRequired" ? refusal.hostKey : null
+  const { hostKey: key, account } = refusal.status === "passwordRequired" ? refusal : {}
   const show = () =>
-    key ? <RootKey {...{ pane, wish, hostKey: key }} /> : <RootPassword {...{ pane, wish }} />
+    key ? (
+      <RootKey {...{ pane, wish, hostKey: key }} />
+    ) : (
+      <RootPassword key={account} {...{ pane, wish, account }} />
+    )
   openQuestion({ id: `${pane}-root`, place: pane, show })
 }
 
-function RootKey({ pane, wish, hostKey }: RootPasswordProps & { hostKey: UnconfirmedKey }) {
+function RootKey({ pane, wish, hostKey }: RootQuestionProps & { hostKey: UnconfirmedKey }) {
   const { hostname, port, fingerprint, hostKeyType } = hostKey
   const { hostId, title } = tabNow(pane)!
   const answer = async (accept: boolean) => {
@@ -138,12 +143,17 @@ export async function leaveRoot(pane: string) {
   await see(pane, await call("sftp_disable_elevation", { sessionId: tabNow(pane)!.sftpSessionId! }))
 }
 
-interface RootPasswordProps {
+interface RootQuestionProps {
   pane: string
   wish: Wish
 }
 
-function RootPassword({ pane, wish }: RootPasswordProps) {
+interface RootPasswordProps extends RootQuestionProps {
+  /** The account whose password sudo requires, if it isn't the user's own. */
+  account: string | undefined
+}
+
+function RootPassword({ pane, wish, account }: RootPasswordProps) {
   const { label, what, path = null, then } = wish
   const { title: name, hostId, metadata } = tabNow(pane)!
   const title = useHosts.getState().hosts.get(hostId!)?.name ?? name
@@ -151,7 +161,7 @@ function RootPassword({ pane, wish }: RootPasswordProps) {
   const [wrong, setWrong] = useState(false)
   const field = useRef<HTMLInputElement>(null)
   const become = async () => {
-    const refusal = await tryRoot(pane, path, password)
+    const refusal = await tryRoot(pane, path, password, account)
     if (!refusal) return void then?.()
     if (refusal.status === "passwordRequired") return askFor(refusal, pane, wish)
     setWrong(true)
@@ -160,13 +170,14 @@ function RootPassword({ pane, wish }: RootPasswordProps) {
   const giveUp = () => closeQuestion(`${pane}-root`)
   return (
     <Question
-      title={`Password for ${metadata.username}@${title}`}
+      title={`Password for ${account ? plain(account, 60) : metadata.username}@${title}`}
       state="asks"
       main={{ label, act: become }}
       others={[{ label: "Cancel", keys: "Escape", act: giveUp }]}
     >
       <p>
-        sudo on {plain(title)} needs your password to {what}.
+        sudo on {plain(title)} needs {account ? `the password of ${plain(account, 60)}` : "your password"} to{" "}
+        {what}.
       </p>
       {wrong && <p role="alert">sudo rejected this password.</p>}
       <Field label="Password">
