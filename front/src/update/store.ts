@@ -143,8 +143,8 @@ export const check = () =>
     })
   })
 
-/** Installs the update that is ready, unless that has been done, and restarts. As installing takes a while, the user is asked afterwards if something
- *  would be lost. Without a restart, the new release runs from the next start on. */
+/** Installs the update that is ready, unless that has been done, and restarts. As installing takes a while, the user is
+ *  asked afterwards if something would be lost. Without a restart, the new release runs from the next start on. */
 export const install = () =>
   doing("Installing", async () => {
     const updates = useUpdates.getState()
