@@ -2264,8 +2264,8 @@ export interface PasswordRequired {
   /** The host's key, if the user hasn't confirmed it on this device. Until then, no password is sent: the
    *  page must ask about it and call `sftp.confirm_host_key`. */
   hostKey?: UnconfirmedKey
-  /** The account whose password sudo requires, if it isn't the user's own, which then wasn't sent. The next call
-   *  must name it. */
+  /** The account whose password sudo requires, if it isn't the user's own, which then wasn't sent. The next
+   *  call must name it. */
   account?: string
 }
 

@@ -5,7 +5,7 @@ import { plain } from "../../ui/text"
 import { useAction } from "../../ui/useAction"
 import { SecurityKeyPrompt } from "../../vault/keys/SecurityKeyPrompt"
 import { ForAgent } from "./ForAgent"
-import { Way, sayFor } from "./Way"
+import { Messages, Way } from "./Way"
 import { cancelConnecting, useProgress } from "./connection"
 import "./Connecting.css"
 
@@ -32,11 +32,7 @@ export function Connecting({ pane, title, sessionId, again }: ConnectingProps) {
         <h1>Connecting to {plain(title)}…</h1>
         <ForAgent pane={pane} />
         <Way steps={progress?.steps ?? []} />
-        {messages.map(({ hostName, message }, index) => (
-          <p key={index} className="said">
-            {sayFor(hostName, message)}
-          </p>
-        ))}
+        <Messages messages={messages} />
         {progress?.decrypts && <p className="quiet">Decrypting the key…</p>}
         {prompt && <SecurityKeyPrompt prompt={prompt} />}
         {error && <p role="alert">{error}</p>}

@@ -1,4 +1,4 @@
-import type { JumpProgress } from "../../backend"
+import type { HostMessage, JumpProgress } from "../../backend"
 import { State } from "../../ui/State"
 import { plain } from "../../ui/text"
 
@@ -11,6 +11,13 @@ const stages = {
 /** Quotes what a host says to the user. */
 export const sayFor = (hostName: string, message: string) =>
   `${plain(hostName, 60)} says: “${plain(message, 1000)}”`
+
+export const Messages = ({ messages }: { messages: readonly HostMessage[] }) =>
+  messages.map(({ hostName, message }, index) => (
+    <p key={index} className="said">
+      {sayFor(hostName, message)}
+    </p>
+  ))
 
 /** Lists the hosts of a connection, jump hosts first, with the progress of each. */
 export function Way({ steps }: { steps: readonly JumpProgress[] }) {

@@ -33,3 +33,19 @@ test("a port forward keeps the chosen identity when it has asked for its passwor
   await started
   expect(inputs).toMatchObject([{ overrideIdentityId: "mira" }, { overrideIdentityId: "mira" }])
 })
+
+test("a host's message is shown while the port forward waits for the host", async () => {
+  let connected = (_: object) => {}
+  vi.spyOn(window.__VOSTEL__, "invoke").mockImplementation(async (_, args) => {
+    const { connectionId } = (args as { input: { connectionId: string } }).input
+    const message = "Visit https://login.example.com"
+    standIn.emit("ssh-host-message", { connectionId, hostId: "db", hostName: "db", message })
+    return new Promise((resolve) => (connected = resolve))
+  })
+  const started = start({ hostId: "db", forwards: [], place: "page" })
+  expect(useQuestions.getState().questions).toEqual([])
+  await vi.waitFor(() => expect(useQuestions.getState().questions).toHaveLength(1), { timeout: 5000 })
+  connected({ failed: [] })
+  await started
+  expect(useQuestions.getState().questions).toEqual([])
+})

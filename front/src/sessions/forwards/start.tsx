@@ -6,6 +6,7 @@ import { useHosts } from "../../vault/hosts/store"
 import { type ConnectAs, asSaved, overridesFor } from "../connecting/connectAs"
 import { askWhatHelps } from "../connecting/askWhatHelps"
 import { cancelConnecting, followConnection, signedIn, useProgress } from "../connecting/connection"
+import { Messages } from "../connecting/Way"
 
 export interface Start {
   hostId: string
@@ -25,7 +26,7 @@ export async function start(wanted: Start): Promise<FailedForward[]> {
   const connectionId = crypto.randomUUID()
   const stops = [
     followConnection({ id: place, hostId }, connectionId, chosen),
-    showKeyPrompts(wanted, connectionId),
+    showRequests(wanted, connectionId),
   ]
   try {
     const input = { hostEntryId: hostId, connectionId, ...overridesFor(hostId, chosen), ...rest }
@@ -52,13 +53,18 @@ export async function start(wanted: Start): Promise<FailedForward[]> {
   }
 }
 
-/** Asks the user to touch a security key when one is waiting for that. */
-function showKeyPrompts({ hostId, place }: Start, connectionId: string) {
-  const id = `${connectionId}-key`
+/** How long a host's messages stay hidden: most hosts that send one accept the user at once. */
+const messageDelay = 1000
+
+/** Shows when a security key is waiting for a touch, or the host for what it has told the user to do. */
+function showRequests({ hostId, place }: Start, connectionId: string) {
+  const id = `${connectionId}-request`
   const name = useHosts.getState().hosts.get(hostId)?.name
-  const stop = useProgress.subscribe((all) => {
-    const prompt = all[connectionId]?.prompt
-    if (!prompt) return closeQuestion(id)
+  let timer = 0
+  const show = () => {
+    clearTimeout(timer)
+    const { prompt, messages = [] } = useProgress.getState()[connectionId] ?? {}
+    if (!prompt && !messages.length) return closeQuestion(id)
     openQuestion({
       id,
       place,
@@ -69,13 +75,21 @@ function showKeyPrompts({ hostId, place }: Start, connectionId: string) {
           cameByItself
           main={{ label: "Cancel", keys: "Escape", act: () => cancelConnecting(connectionId) }}
         >
-          <SecurityKeyPrompt prompt={prompt} />
+          <Messages messages={messages} />
+          {prompt && <SecurityKeyPrompt prompt={prompt} />}
         </Question>
       ),
     })
+  }
+  const stop = useProgress.subscribe((all) => {
+    const { prompt, messages } = all[connectionId] ?? {}
+    clearTimeout(timer)
+    if (messages?.length && !prompt) timer = window.setTimeout(show, messageDelay)
+    else show()
   })
   return () => {
     stop()
+    clearTimeout(timer)
     closeQuestion(id)
   }
 }
