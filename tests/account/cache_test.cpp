@@ -150,7 +150,8 @@ TEST_F(CacheCommands, ReadsADamagedKeyAgainOnceItIsRepaired) {
   auto key = must(secrets_.read("vault"))->clone();
   must(secrets_.write("vault", SecureString(R"({"device_seed":"AAAA","version":3})")));
   session([&](auto& page) -> Task<> {
-    EXPECT_EQ(co_await page.call("cache_init_device"), "!Failed to encrypt/decrypt cache database.");
+    EXPECT_EQ(co_await page.call("cache_init_device"),
+              "!The key to your vaults is not available: Invalid device seed length: expected 32, got 3");
     must(page.keychain.raise_revision_floor(1));  // writes the record
     must(secrets_.write("vault", key));
     EXPECT_EQ(co_await page.call("cache_init_device"), ready);
