@@ -179,8 +179,8 @@ export class Folder {
   private async giveKeys() {
     if (!this.held.length || this.isOpening || this.givesKeys) return
     this.givesKeys = true
-    await holdKeys(repeatKeys(this.list!, () => (this.isOpening ? undefined : this.held.shift())))
-    this.givesKeys = false
+    const next = () => (this.isOpening ? undefined : this.held.shift())
+    await holdKeys(repeatKeys(this.list!, next)).finally(() => (this.givesKeys = false))
     this.giveKeys() // one of them may have opened another folder, which is there by now
   }
 
