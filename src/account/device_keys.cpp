@@ -3,7 +3,7 @@
 #include "account/store/device_state.h"
 #include "base/log.h"
 #include "cache/files.h"
-#include "rt/threads.h"
+#include "rt/file_threads.h"
 
 namespace vostel::account {
 namespace {
@@ -45,12 +45,13 @@ cache::CacheResult<DeviceKeys> derive(Keychain& keychain, const fs::path& data_f
 Task<cache::CacheResult<DeviceKeys>> CachedDeviceKeys::get() {
   if (keys_) co_return keys_;
   auto lock = co_await deriving_.lock();
-  if (!keys_) keys_ = CO_TRY(co_await rt::run_blocking([this] { return derive(keychain_, data_folder_); }));
+  if (!keys_)
+    keys_ = CO_TRY(co_await rt::run_abandonable([this] { return derive(keychain_, data_folder_); }));
   co_return keys_;
 }
 
 Task<cache::CacheResult<void>> CachedDeviceKeys::start_over() {
-  auto made = co_await rt::run_blocking([this]() -> Keychain::StoreResult<void> {
+  auto made = co_await rt::run_abandonable([this]() -> Keychain::StoreResult<void> {
     TRY(keychain_.set_damaged_record_aside());
     return keychain_.make_device_seed();
   });

@@ -9,6 +9,7 @@
 #include "base/clock.h"
 #include "base/log.h"
 #include "cache/cache.h"
+#include "rt/file_threads.h"
 
 namespace vostel::account {
 namespace {
@@ -51,7 +52,7 @@ Task<Result<void>> accounts_record(KeyManagerState& state, cache::Cache& cache, 
   if (!state.session() || state.session()->user_id != userId)
     co_return fail("Only the signed-in account can be recorded");
   auto servers = CO_TRY(
-      co_await rt::run_blocking([&keychain, userId] { return keychain.list_session_servers(userId); }));
+      co_await rt::run_abandonable([&keychain, userId] { return keychain.list_session_servers(userId); }));
   if (servers != std::vector{server.auth_origin}) co_return fail(other_server);
 
   auto refusal = CO_TRY(co_await held.use(
@@ -86,7 +87,7 @@ Task<Result<void>> accounts_remove(KeyManagerState& state, cache::Cache& cache, 
         });
   }
   // The account has been removed by now, but the user must learn about secrets that could not be deleted.
-  CO_TRY(co_await rt::run_blocking([&keychain, userId] { return keychain.remove_account_slots(userId); }));
+  CO_TRY(co_await rt::run_abandonable([&keychain, userId] { return keychain.remove_account_slots(userId); }));
   CO_TRY(std::move(files_removed));
   log.info("[AccountRegistry] Removed account {} from this device", userId);
   co_return Result<void>();

@@ -4,6 +4,7 @@
 #include "account/session_key.h"
 #include "account/store/restore.h"
 #include "base/log.h"
+#include "rt/file_threads.h"
 
 /// Opens an account on this device without its password or without its server.
 namespace vostel::account {
@@ -85,7 +86,7 @@ Task<Result<void>> cache_delete_remembered_session(KeyManagerState& state, cache
 Task<Result<std::optional<std::string>>> recorded_permit_key(cache::Cache& cache, Keychain& keychain,
                                                              std::string user_id) {
   auto slot = CO_TRY(co_await read_account_slot(cache, user_id));
-  auto vault = CO_TRY(co_await rt::run_blocking([&keychain] { return keychain.read_unified_vault(); }));
+  auto vault = CO_TRY(co_await rt::run_abandonable([&keychain] { return keychain.read_unified_vault(); }));
   auto* entry = lookup_account_entry(*vault, user_id, slot);
   if (!entry || !entry->permit_key) co_return std::nullopt;
   co_return std::string(entry->permit_key->view());

@@ -7,6 +7,7 @@
 #include "base/encoding.h"
 #include "base/log.h"
 #include "crypto/data_key.h"
+#include "rt/file_threads.h"
 
 namespace vostel::account {
 namespace {
@@ -47,7 +48,7 @@ Task<Result<crypto::Key32>> sek_load_session(Keychain& keychain, std::string use
   log.info("[SEK Manager] sek_load_session: Starting auto-login for user: {}", user_id);
   log.debug("[SEK Manager] sek_load_session: DEK version: {}", session.dekVersion);
   log.debug("[SEK Manager] sek_load_session: Loading SEK from OS Keychain (unified vault)");
-  auto sek = co_await rt::run_blocking(
+  auto sek = co_await rt::run_abandonable(
       [&keychain, user_id, owner = std::move(owner)] { return read_sek(keychain, user_id, owner); });
   if (!sek) {
     log.error("[SEK Manager] sek_load_session: Failed to load SEK from keychain: {}", sek.error().text);
@@ -72,7 +73,7 @@ Task<Result<crypto::Key32>> sek_load_session(Keychain& keychain, std::string use
 
 Task<Result<void>> forget_session_key(cache::Cache& cache, Keychain& keychain, std::string user_id) {
   auto owner = CO_TRY(co_await read_account_slot(cache, user_id));
-  auto deleted = co_await rt::run_blocking(
+  auto deleted = co_await rt::run_abandonable(
       [&keychain, user_id, owner = std::move(owner)] { return keychain.delete_sek(user_id, owner); });
   if (deleted) co_return deleted;
   log.error("[SEK Manager] Failed to remove SEK of user {}: {}", user_id, deleted.error().text);
@@ -97,7 +98,7 @@ Task<Result<SekSession>> sek_store_session(KeyManagerState& state, cache::Cache&
 
   log.debug("[SEK Manager] sek_store_session: Storing SEK in OS Keychain (unified vault)");
   auto stored =
-      co_await rt::run_blocking([&keychain, userId, owner = std::move(owner), sek = std::move(sek)] {
+      co_await rt::run_abandonable([&keychain, userId, owner = std::move(owner), sek = std::move(sek)] {
         return keychain.store_sek(userId, owner, sek);
       });
   if (!stored) co_return fail("Failed to store SEK in keychain: " + stored.error().text);

@@ -52,4 +52,14 @@ void Abandonable::abandon() {
     *running = asio::use_service<Visits>(asio::query(home_, asio::execution::context)).give_up();
 }
 
+Task<> detail::run_abandoned(std::move_only_function<void()> work) {
+  Abandonable call(co_await asio::this_coro::executor);
+  auto running = call.track([](std::move_only_function<void()> work) -> Task<> {
+    work();
+    co_return;
+  }(std::move(work)));
+  call.abandon();
+  co_await on(asio::make_strand(blocking_pool()), std::move(running));
+}
+
 }  // namespace vostel::rt

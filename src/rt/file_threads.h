@@ -54,6 +54,19 @@ class Abandonable {
   std::weak_ptr<Running> running_;
 };
 
+namespace detail {
+Task<> run_abandoned(std::move_only_function<void()> work);
+}
+
+/// Like run_blocking(), for work that may never return, such as a call to a keyring that waits for its user.
+/// The end of the program doesn't wait for it.
+template <class Work>
+Task<std::invoke_result_t<Work>> run_abandonable(Work work) {
+  auto result = std::make_shared<std::optional<std::invoke_result_t<Work>>>();
+  return detail::kept(
+      detail::run_abandoned([work = std::move(work), result]() mutable { result->emplace(work()); }), result);
+}
+
 /// Like run_blocking(), for work with files at paths that users choose.
 template <class Work>
 Task<std::invoke_result_t<Work>> use_files(Work work) {

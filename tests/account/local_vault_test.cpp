@@ -282,6 +282,20 @@ TEST_F(LocalVaults, CanBeLockedWhileTheCredentialStoreDoesNotRespond) {
   }
 }
 
+TEST_F(LocalVaults, DoNotKeepTheProgramFromEndingWhileTheCredentialStoreDoesNotRespond) {
+  auto end = [] {
+    auto backend = std::make_unique<test::Backend>();
+    test::SilentSecrets silent(backend->secrets());
+    backend->begin("cache_init_device");
+    silent.wait_for_call();
+    auto begun = std::chrono::steady_clock::now();
+    backend.reset();
+    std::_Exit(std::chrono::steady_clock::now() - begun > std::chrono::seconds(5));
+  };
+  GTEST_FLAG_SET(death_test_style, "threadsafe");
+  EXPECT_EXIT(end(), testing::ExitedWithCode(0), "");
+}
+
 /// Opening the database can take seconds.
 TEST_F(LocalVaults, DoNotBlockOtherCommandsWhileTheDatabaseOpens) {
   std::string id = text(create("a", ""), "userId");

@@ -6,7 +6,7 @@
 #include "account/store/keychain.h"
 #include "base/log.h"
 #include "base/text.h"
-#include "rt/threads.h"
+#include "rt/file_threads.h"
 #include "settings/commands.h"
 
 namespace vostel::account {
@@ -119,7 +119,7 @@ std::function<bool(const std::string&)> searched_servers(const Service& service,
 
 Task<Result<bool>> keychain_has_token(Keychain& keychain, const Service& service, settings::StoreFiles& files,
                                       std::string userId) {
-  co_return co_await rt::run_blocking(
+  co_return co_await rt::run_abandonable(
       [&keychain, userId, searched = searched_servers(service, files)] -> Result<bool> {
         auto vault = TRY(keychain.read_unified_vault());
         return std::ranges::any_of(vault->servers, [&](auto& server) {
@@ -131,7 +131,7 @@ Task<Result<bool>> keychain_has_token(Keychain& keychain, const Service& service
 
 Task<Result<void>> keychain_delete_token(Keychain& keychain, const Service& service,
                                          settings::StoreFiles& files, std::string userId) {
-  co_return co_await rt::run_blocking([&keychain, userId, searched = searched_servers(service, files)] {
+  co_return co_await rt::run_abandonable([&keychain, userId, searched = searched_servers(service, files)] {
     return keychain.change([&](UnifiedVault& vault) -> Result<void> {
       for (auto& [origin, users] : vault.servers)
         if (auto user = users.find(userId); searched(origin) && user != users.end())

@@ -4,7 +4,7 @@
 #include "base/encoding.h"
 #include "base/log.h"
 #include "record/record.h"
-#include "rt/threads.h"
+#include "rt/file_threads.h"
 
 namespace vostel::account {
 
@@ -63,7 +63,7 @@ Task<wire::web::HttpHeaders> ServerSessions::headers_for(ServerSession session) 
   std::optional<SecureString> token;
   if (session.user_id) {
     co_await claim(session);
-    token = co_await rt::run_blocking([&keychain = states_.keychain, session] {
+    token = co_await rt::run_abandonable([&keychain = states_.keychain, session] {
       return read_session_token(keychain, *session.user_id, session.origin);
     });
   } else if (auto waiting = waiting_.find(session.origin); waiting != waiting_.end()) {
@@ -79,7 +79,7 @@ Task<> ServerSessions::claim(const ServerSession& session) {
   if (!waiting_.contains(session.origin)) co_return;
   auto* signed_in = scope_.user_id();
   if (signed_in && *signed_in == session.user_id &&
-      co_await rt::run_blocking([&keychain = states_.keychain, session] {
+      co_await rt::run_abandonable([&keychain = states_.keychain, session] {
         return read_session_token(keychain, *session.user_id, session.origin).has_value();
       }))
     co_return;
@@ -100,8 +100,8 @@ Task<> ServerSessions::keep(ServerSession session, const wire::web::HttpResponse
 
 Task<> ServerSessions::store(ServerSession session, std::optional<SecureString> UserVault::* place,
                              SecureString secret) {
-  auto stored = co_await rt::run_blocking([&keychain = states_.keychain, session = std::move(session), place,
-                                           secret = std::move(secret)] -> Result<void> {
+  auto stored = co_await rt::run_abandonable([&keychain = states_.keychain, session = std::move(session),
+                                              place, secret = std::move(secret)] -> Result<void> {
     auto& [origin, user_id] = session;
     auto known = TRY(keychain.read_unified_vault());
     auto* entry = lookup_account_entry(*known, *user_id, {AccountSlotOwner::Kind::Server, origin});

@@ -2,6 +2,7 @@
 
 #include "account/store/registry.h"
 #include "base/log.h"
+#include "rt/file_threads.h"
 #include "wire/web/https_client.h"
 
 namespace vostel::account {
@@ -31,7 +32,7 @@ Task<Result<std::optional<std::string>>> self_hosted_backend(cache::Cache& cache
   if (server.kind == SelfHosted) co_return std::move(server.url);
   if (server.kind != Unknown) co_return std::nullopt;
   auto servers = CO_TRY(
-      co_await rt::run_blocking([&keychain, user_id] { return keychain.list_session_servers(user_id); }));
+      co_await rt::run_abandonable([&keychain, user_id] { return keychain.list_session_servers(user_id); }));
   if (servers.size() != 1 || servers.front() == service.origin) co_return std::nullopt;
   co_return std::move(servers.front());
 }
@@ -70,7 +71,7 @@ Task<Result<ServerDekWrap>> fetch_server_dek_wrap(cache::Cache& cache, Keychain&
     return fail("Your password could not be checked. Please try again; confirming it needs the server.");
   };
   if (!account) co_return failed("the account has no server");
-  auto token = co_await rt::run_blocking([&keychain, user_id, origin = account->authOrigin] {
+  auto token = co_await rt::run_abandonable([&keychain, user_id, origin = account->authOrigin] {
     return read_session_token(keychain, user_id, origin);
   });
   if (!token) co_return failed("no session with the account's server");

@@ -4,6 +4,7 @@
 #include "account/server_address.h"
 #include "base/encoding.h"
 #include "base/log.h"
+#include "rt/file_threads.h"
 #include "rt/race.h"
 #include "wire/web/https_client.h"
 
@@ -50,7 +51,7 @@ Task<Result<AttestationAnswer>> attest(KeyManagerState& state, cache::Cache& cac
   auto origin = CO_TRY(origin_of(server));
   if (!co_await is_server_of_account(cache, keychain, service, user_id, origin))
     co_return fail("Not a server of the signed-in account");
-  auto token = co_await rt::run_blocking(
+  auto token = co_await rt::run_abandonable(
       [&keychain, user_id, origin] { return read_session_token(keychain, user_id, origin); });
   if (!token) co_return fail("No session on this server");
 
@@ -61,7 +62,7 @@ Task<Result<AttestationAnswer>> attest(KeyManagerState& state, cache::Cache& cac
   auto challenge = answer ? record::from_json<DeviceChallenge>(*answer) : std::unexpected(answer.error());
   if (!challenge) co_return fail("Not a device challenge: " + challenge.error().text);
 
-  auto seed = CO_TRY(co_await rt::run_blocking([&keychain] { return keychain.load_device_seed(); }));
+  auto seed = CO_TRY(co_await rt::run_abandonable([&keychain] { return keychain.load_device_seed(); }));
   if (!seed) co_return fail("This device has no seed");
   auto proof = CO_TRY(crypto::attest_device(*seed, origin, user_id, challenge->challenge));
   auto request = post(server + "/api/devices/attest", *token);

@@ -8,6 +8,7 @@
 #include "base/encoding.h"
 #include "base/log.h"
 #include "crypto/recovery.h"
+#include "rt/file_threads.h"
 
 /// Turns a local vault into an account of a server. It keeps its data key, so all its entries stay readable.
 /// The pages send the requests to the server; these commands prepare their contents.
@@ -117,7 +118,7 @@ Task<Result<void>> km_local_vault_finish_upgrade(KeyManagerState& state, cache::
     return read_registry_entry(db, keys, userId);
   }));
   if (account) {
-    CO_TRY(co_await rt::run_blocking([&keychain, userId, origin = std::move(account->authOrigin)] {
+    CO_TRY(co_await rt::run_abandonable([&keychain, userId, origin = std::move(account->authOrigin)] {
       return keychain.move_sek_to_server(userId, origin);
     }));
   }

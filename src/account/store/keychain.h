@@ -50,8 +50,8 @@ const UserVault* lookup_account_entry(const UnifiedVault& vault, const std::stri
                                       const AccountSlotOwner& owner);
 
 /// The device's record in the credential store. Usable on any thread, but every call may block until the user
-/// unlocks the store: call it on the blocking pool. Reading a known record doesn't wait for the store. A
-/// store that can't be read is never treated as empty, and its contents are never overwritten.
+/// unlocks the store: call it with rt::run_abandonable(). Reading a known record doesn't wait for the store.
+/// A store that can't be read is never treated as empty, and its contents are never overwritten.
 class Keychain {
  public:
   template <class T>

@@ -2,6 +2,7 @@
 
 #include "base/clock.h"
 #include "base/encoding.h"
+#include "rt/file_threads.h"
 
 namespace vostel::people {
 namespace {
@@ -51,7 +52,7 @@ Task<Result<std::optional<KtLog>>> KeyTransparency::log_of(std::string account) 
     return read_account_origin(db, keys, account);
   }));
   if (origin.kind == account::AccountServer::Kind::Unknown && !origin.pin)
-    origin.session_issuers = CO_TRY(co_await rt::run_blocking(
+    origin.session_issuers = CO_TRY(co_await rt::run_abandonable(
         [&keychain = keychain_, account] { return keychain.list_session_servers(account); }));
   co_return choose_kt_log(origin, known_);
 }
