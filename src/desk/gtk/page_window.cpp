@@ -125,8 +125,10 @@ void PageWindow::build_window() {
   auto area = spec_.position ? work_area(int(spec_.position->x), int(spec_.position->y)) : area_at_pointer();
   gtk_window_set_default_size(window_, std::min(int(spec_.size.width), area.width),
                               std::min(int(spec_.size.height), area.height));
-  GdkGeometry limits{.min_width = std::min(int(spec_.smallest.width), area.width),
-                     .min_height = std::min(int(spec_.smallest.height), area.height)};
+  // Some desktops make a window as small as its place between others, whatever its limits. GTK would then ask
+  // for more, and draw nothing until it gets it. So four fit beside each other, with borders and gaps.
+  GdkGeometry limits{.min_width = std::min(int(spec_.smallest.width), area.width / 5),
+                     .min_height = std::min(int(spec_.smallest.height), area.height / 5)};
   gtk_window_set_geometry_hints(window_, nullptr, &limits, GDK_HINT_MIN_SIZE);
   if (spec_.background) paint_background(GTK_WIDGET(window_), to_rgba(*spec_.background));
   if (spec_.position) (*this)(window::Move{*spec_.position});

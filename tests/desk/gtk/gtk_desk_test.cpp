@@ -175,6 +175,20 @@ TEST(GtkDesk, OpensWindowsWithinTheMonitor) {
             true);
 }
 
+// With borders and gaps between them.
+TEST(GtkDesk, LetsFourWindowsFitBesideEachOther) {
+  test::PageRun run;
+  run.commands.add(
+      "system_os_label", all_windows, +[](Desk& desk) { desk.tell("main", window::Resize{{1, 1}}); });
+  auto seen = run.run(R"js(
+    const resized = new Promise((resolve) => addEventListener("resize", resolve, { once: true }));
+    await invoke("system_os_label");
+    await resized;
+    report([innerWidth < screen.width / 4 - 40, innerHeight < screen.height / 4 - 40]);
+  )js");
+  EXPECT_EQ(json::serialize(seen), "[true,true]");
+}
+
 /// Enlarges the open window, and reports a moment later that it's maximized, as some window managers do.
 void maximise_late() {
   auto resize = [](void*) -> gboolean {
