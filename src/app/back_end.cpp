@@ -92,6 +92,7 @@ struct BackEnd::States {
         keychain(*surroundings.secrets, credential_name(surroundings.identifier)),
         device_keys(keychain, surroundings.folders.data),
         cache(surroundings.folders.data, account::device_of(device_keys, keychain)),
+        network(executor),
         key_manager(executor),
         key_transparency(cache, keychain, surroundings.key_logs),
         hid_worker(surroundings.security_keys),
@@ -111,7 +112,7 @@ struct BackEnd::States {
   void make_account_states(account::Scope& scope) {
     settings::Settings settings(files.settings());
     auto& sessions = scope.make<sessions::Sessions>(scope);
-    auto& terminals = scope.make<sessions::Terminals>(scope, events, sessions, session_logs);
+    auto& terminals = scope.make<sessions::Terminals>(scope, events, sessions, session_logs, network);
     scope.make<ShownAccount>(scope, key_manager, terminals, workspace, windows);
     auto& transfers =
         scope.make<sessions::TransferQueue>(sessions::around_transfers(scope, events, sessions));
@@ -141,7 +142,7 @@ struct BackEnd::States {
                                       surroundings.folders.data, device_keys, settings, hosts, known_hosts,
                                       connector, sessions, terminals, surroundings.longest_agent_call});
     auto& tunnels = scope.make<sessions::Tunnels>(sessions::Tunnels::States{
-        events, sessions, attempts, {scope, settings, hosts, known_hosts, connector}});
+        events, sessions, attempts, {scope, settings, hosts, known_hosts, connector, network}});
     terminals.watch({.ended = [&tunnels](auto& session, auto&) { tunnels.session_ended(session); }});
     scope.make<vault::backup::Backups>(surroundings.folders.data);
   }
@@ -160,6 +161,7 @@ struct BackEnd::States {
   account::Keychain keychain;
   account::CachedDeviceKeys device_keys;
   cache::Cache cache;
+  platform::NetworkWatch network;
   account::KeyManagerState key_manager;
   people::KeyTransparency key_transparency;
   people::PersonCheck person_check{

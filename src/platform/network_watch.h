@@ -1,25 +1,24 @@
 #pragma once
 
-#include <boost/asio/posix/stream_descriptor.hpp>
-
-#include "rt/task.h"
+#include "rt/race.h"
 
 namespace vostel::platform {
 
 /// Detects that the network has changed, or that the computer has woken from sleep. Open connections may then
-/// be dead without any error, and unreachable hosts may be reachable again.
+/// be dead without any error, and unreachable hosts may be reachable again. All tasks that use it must run on
+/// its executor.
 class NetworkWatch {
  public:
   explicit NetworkWatch(const rt::Executor& executor);
+  ~NetworkWatch() { ended_.cancel(); }
+  NetworkWatch(const NetworkWatch&) = delete;
 
-  /// Waits for the next change. Returns at once if there was one since the last call.
-  Task<> changed();
+  /// Waits for the next change.
+  Task<> changed() const { return changed_->wait(); }
 
  private:
-  void watch_clock();
-
-  rt::asio::posix::stream_descriptor addresses_;  ///< reports changes of links, addresses and routes
-  rt::asio::posix::stream_descriptor clock_;      ///< reports that the clock has jumped, as after sleep
+  std::shared_ptr<rt::Signal> changed_;
+  rt::Cancel ended_;
 };
 
 }  // namespace vostel::platform

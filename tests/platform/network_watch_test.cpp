@@ -35,7 +35,7 @@ Task<bool> sees_a_change(NetworkWatch& network) {
 }
 
 // Runs in a network namespace of its own, which has no active link at first.
-TEST(NetworkWatch, ReportsThatALinkComesUp) {
+TEST(NetworkWatch, TellsAllThatALinkComesUp) {
   bool allowed = true;
   std::thread([&] {
     allowed = unshare(CLONE_NEWNET) == 0;
@@ -43,8 +43,14 @@ TEST(NetworkWatch, ReportsThatALinkComesUp) {
     rt::run([]() -> Task<> {
       NetworkWatch network(co_await rt::asio::this_coro::executor);
       EXPECT_FALSE(co_await sees_a_change(network));
+      bool another_sees = false;
+      rt::spawn(co_await rt::asio::this_coro::executor, [](auto& network, bool& sees) -> Task<> {
+        co_await network.changed();
+        sees = true;
+      }(network, another_sees));
       bring_loopback_up();
       EXPECT_TRUE(co_await sees_a_change(network));
+      EXPECT_TRUE(another_sees);
       EXPECT_FALSE(co_await sees_a_change(network));
     }());
   }).join();

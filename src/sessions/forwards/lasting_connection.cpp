@@ -72,9 +72,8 @@ Task<> LastingConnection::keep_connected() { co_await rt::unless(watch_network()
 
 /// After a change of the network, an open connection may be dead, and a new one may be possible.
 Task<> LastingConnection::watch_network() {
-  platform::NetworkWatch network(states_.scope.back_end());
   for (;;) {
-    co_await network.changed();
+    co_await states_.network.changed();
     if (connection_)
       states_.scope.spawn(
           [](std::shared_ptr<Connection> connection, std::chrono::milliseconds silence) -> Task<> {

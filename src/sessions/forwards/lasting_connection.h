@@ -31,6 +31,7 @@ class LastingConnection {
     const vault::HostManagerState& hosts;
     connect::KnownHostsStore& known_hosts;
     connect::Connector& connector;
+    const platform::NetworkWatch& network;
   };
   /// `changed` is called whenever the state or the error has changed.
   LastingConnection(States states, Pace pace, std::function<void()> changed)

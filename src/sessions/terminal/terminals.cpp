@@ -4,7 +4,6 @@
 #include <charconv>
 
 #include "base/log.h"
-#include "platform/network_watch.h"
 #include "rt/race.h"
 
 namespace vostel::sessions {
@@ -234,9 +233,8 @@ Task<> Terminals::watch_host(const std::string& session_id, Terminal& terminal) 
   };
   // Doesn't keep the connection, as its last user disconnects from the host.
   auto is_open = [&] { return terminal.connection() && terminal.connection()->ssh().is_open(); };
-  platform::NetworkWatch network(scope_.back_end());
   for (;;) {
-    co_await rt::unless(network.changed(), terminal.doubts());
+    co_await rt::unless(network_.changed(), terminal.doubts());
     if (!is_open() || co_await terminal.connection()->ssh().responds(patience)) continue;
     tell(true);
     while (is_open() && !co_await terminal.connection()->ssh().responds(patience));

@@ -2,6 +2,7 @@
 
 #include "base/log.h"
 #include "bridge/events.h"
+#include "platform/network_watch.h"
 #include "sessions/terminal/end_reason.h"
 #include "sessions/terminal/log_registry.h"
 #include "sessions/terminal/terminal.h"
@@ -25,8 +26,9 @@ struct SessionHistory {
 /// "ssh-sessions-running" lists the terminals in which a program runs.
 class Terminals {
  public:
-  Terminals(account::Scope& scope, const bridge::Events& events, Sessions& sessions, SessionLogRegistry& logs)
-      : scope_(scope), events_(events), sessions_(sessions), logs_(logs) {}
+  Terminals(account::Scope& scope, const bridge::Events& events, Sessions& sessions, SessionLogRegistry& logs,
+            const platform::NetworkWatch& network)
+      : scope_(scope), events_(events), sessions_(sessions), logs_(logs), network_(network) {}
 
   /// Callbacks for events in terminals; each may be empty. What they use must outlive this object.
   struct Watcher {
@@ -96,6 +98,7 @@ class Terminals {
   const bridge::Events& events_;
   Sessions& sessions_;
   SessionLogRegistry& logs_;
+  const platform::NetworkWatch& network_;
   std::vector<Watcher> watchers_;
   std::deque<Ended> ended_;  ///< the oldest first
   std::set<std::string> busy_;

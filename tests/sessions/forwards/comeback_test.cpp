@@ -26,7 +26,7 @@ class Comebacks : public Road {
                           sessions,
                           scope.get<ConnectionManager>(),
                           {scope, settings::Settings(settings_file), scope.get<vault::HostManagerState>(),
-                           scope.get<KnownHostsStore>(), scope.get<Connector>()}},
+                           scope.get<KnownHostsStore>(), scope.get<Connector>(), *watch}},
           LastingConnection::Pace{.first_wait = 50ms, .silence = 100ms, .silence_when_wanted = 100ms});
     };
     sign_in("u2");
@@ -40,6 +40,7 @@ class Comebacks : public Road {
   }
   void TearDown() override {
     keys.end_session();
+    watch.reset();  // the loop runs until nothing is left to wait for
     Road::TearDown();
   }
 
@@ -93,6 +94,7 @@ class Comebacks : public Road {
       {.config = fmt::format("AuthorizedKeysCommand /bin/sleep 5\nAuthorizedKeysCommandUser {}", Sshd::user),
        .authorized_keys = user_key()}};
   test::Relay network{server.port()};
+  std::optional<platform::NetworkWatch> watch{std::in_place, back_end};
   test::Inetd echo{{"/bin/cat"}};
   uint16_t port = tcp::acceptor(back_end, {rt::asio::ip::address_v4::loopback(), 0}).local_endpoint().port();
 };
