@@ -66,7 +66,8 @@ Result<void> KeyManagerState::require_wanted(const SignInWish& wish) const {
 }
 
 void KeyManagerState::switch_account(std::optional<std::string> keep_flow) {
-  scope_log.info("[AccountScope] Signed-in account changed: wiping account-scoped state");
+  scope_log.info("[AccountScope] Signed-in account changed (epoch {}): wiping account-scoped state",
+                 ++epoch_);
   clear();
   pending_export_keys_.clear_all_except(keep_flow);
   auto former = std::exchange(scope_, nullptr);

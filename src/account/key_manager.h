@@ -147,6 +147,7 @@ class KeyManagerState {
   std::shared_ptr<Scope> scope_;  ///< null until its first use
   std::vector<std::weak_ptr<Scope>> former_scopes_;
   uint64_t sign_outs_ = 0;
+  uint64_t epoch_ = 0;  ///< counts changes of the account, for the log
   std::shared_ptr<rt::Signal> scope_ended_;
   OneUse<PendingSetup> pending_setup_;
   OneUse<SetupGrant> setup_grant_;
