@@ -110,6 +110,7 @@ bool AgentTerminals::take_over(const std::string& session_id) {
     changed();
     return true;
   }
+  changed();  // the page that asked shows an old state
   return false;
 }
 
