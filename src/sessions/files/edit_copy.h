@@ -29,10 +29,9 @@ SftpResult<void> write_note(const EditCopy& copy);
 void remove_note(const fs::path& copy);  ///< leaves the copy to the user: vostel won't delete it
 /// Whether the user has saved something else beside the copy, such as an exported version.
 bool has_company(const fs::path& copy);
-void remove_edit_copy(const fs::path& copy);  ///< also removes its folders once they are empty
+void remove_edit_copy(const fs::path& copy);  ///< also removes its folder, with all that is in it
 
-/// A copy with changes that never reached the host.
-/// Or one beside which the user has saved other files.
+/// A copy with changes that never reached the host, or one beside which the user has saved other files.
 struct UnsavedCopy {
   fs::path path;
   std::string user_id, remote_path;
