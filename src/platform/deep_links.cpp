@@ -15,8 +15,9 @@ Result<void> register_link_scheme(const std::string& identifier, const std::stri
   fs::create_directories(folder, error);
   fs::path file = folder / (identifier + "." + scheme + ".desktop");
   std::string type = "x-scheme-handler/" + scheme;
-  std::string entry = "[Desktop Entry]\nType=Application\nName=vostel\nNoDisplay=true\nExec=\"" +
-                      program.string() + "\" %u\nMimeType=" + type + ";\n";
+  std::string entry =
+      "[Desktop Entry]\nType=Application\nName=vostel\nNoDisplay=true\nStartupNotify=true\nExec=\"" +
+      program.string() + "\" %u\nMimeType=" + type + ";\n";
   if (auto present = read_file(file); !present || *present != to_bytes(entry))
     TRY(write_file(file, as_bytes(entry), 0644));
 

@@ -455,7 +455,11 @@ void PageWindow::operator()(window::StepAside) {
 void PageWindow::operator()(window::Focus) {
   if (auto id = std::exchange(desk_.startup_id_, {}); !id.empty())
     gtk_window_set_startup_id(window_, id.c_str());
-  gtk_window_present(window_);
+  // Desktops leave a window in the background if another program was used after this time. GTK takes it from
+  // the last key press or click in our windows.
+  auto* surface = gtk_widget_get_window(GTK_WIDGET(window_));
+  gtk_window_present_with_time(
+      window_, GDK_IS_X11_WINDOW(surface) ? gdk_x11_get_server_time(surface) : GDK_CURRENT_TIME);
 }
 void PageWindow::operator()(window::Attention) { gtk_window_set_urgency_hint(window_, TRUE); }
 void PageWindow::operator()(window::Minimise) { gtk_window_iconify(window_); }

@@ -488,6 +488,33 @@ TEST(GtkDesk, KnowsWhichWindowHasTheFocus) {
   EXPECT_TRUE(seen == "main other main " || seen == "other main other ") << seen;
 }
 
+// As when the user starts the program again.
+TEST(GtkDesk, GivesTheFocusToAWindowAfterAnotherProgramWasUsed) {
+  test::PageRun run;
+  run.commands.add(
+      "system_os_label", all_windows, +[](Desk& desk) -> Task<> {
+        auto until = [&](bool focused) -> Task<> {
+          while (desk.find("main")->focused != focused) co_await rt::sleep_for(std::chrono::milliseconds(10));
+        };
+        EXPECT_EQ(std::system("xdotool search --sync --onlyvisible --name '^page$' windowfocus"), 0);
+        co_await until(true);
+        EXPECT_EQ(std::system("xdotool mousemove 100 100 click 1 sleep 0.2"), 0);
+        EXPECT_EQ(
+            std::system("xdotool mousemove 1500 900 windowfocus $(xdotool search --maxdepth 0 --name '')"),
+            0);
+        co_await until(false);
+        desk.tell("main", window::Focus{});
+        co_await until(true);
+      });
+  auto seen = run.run(R"js(
+    setTimeout(report, 20_000, "in the background");
+    await invoke("system_os_label");
+    report("in front");
+  )js",
+                      {.label = "main", .position = Point{0, 0}});
+  EXPECT_EQ(seen, "in front");
+}
+
 TEST(GtkDesk, RemovesASecretFromTheClipboard) {
   test::PageRun run;
   run.commands.add("system_os_label", all_windows, +[](Desk& desk) { desk.take_back_secret(); });
