@@ -461,7 +461,15 @@ void PageWindow::operator()(window::Focus) {
   gtk_window_present_with_time(
       window_, GDK_IS_X11_WINDOW(surface) ? gdk_x11_get_server_time(surface) : GDK_CURRENT_TIME);
 }
-void PageWindow::operator()(window::Attention) { gtk_window_set_urgency_hint(window_, TRUE); }
+
+void PageWindow::operator()(window::Attention) {
+  if (GDK_IS_X11_DISPLAY(gdk_display_get_default())) return gtk_window_set_urgency_hint(window_, TRUE);
+  // Wayland has no such hint. There, a window that wants to come to the front is only announced while another
+  // program has the focus. If we have it, the window would take the keyboard from ours.
+  bool in_use =
+      std::ranges::any_of(desk_.open_, [](auto& open) { return gtk_window_is_active(open->window()); });
+  if (!in_use && gtk_widget_get_visible(GTK_WIDGET(window_))) gtk_window_present(window_);
+}
 void PageWindow::operator()(window::Minimise) { gtk_window_iconify(window_); }
 void PageWindow::operator()(window::Unminimise) { gtk_window_deiconify(window_); }
 
