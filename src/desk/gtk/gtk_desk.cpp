@@ -196,6 +196,7 @@ int GtkDesk::run() {
   // Done here instead of in the destructor, because open questions still own tasks of the back end.
   main_thread_->close();
   open_.clear();
+  gdk_display_flush(gdk_display_get_default());  // otherwise, they would stay until the process has ended
   places_.save();
   return exit_code_;
 }
@@ -211,7 +212,6 @@ void GtkDesk::serve_pages() {
   auto* security = webkit_web_context_get_security_manager(web_.get());
   std::string scheme(page_scheme);
   webkit_security_manager_register_uri_scheme_as_secure(security, scheme.c_str());
-  gdk_display_flush(gdk_display_get_default());  // otherwise, they would stay until the process has ended
   webkit_security_manager_register_uri_scheme_as_cors_enabled(security, scheme.c_str());
 
   auto* server =
