@@ -21,6 +21,7 @@ test.concurrent("a new vault connects to a host, and warns when the host key has
   await app.sees("The shell exited with status 3.")
 
   await server.restart()
+  app.xdotool("sleep", 0.6) // ignored if it came too soon after the end
   await app.strike(keys.enter)
   await app.sees("The host key of 127.0.0.1 has changed")
   await app.answer("Don’t connect")
@@ -232,7 +233,7 @@ test.concurrent(
         const state = String(await field())
         return { done: state === text, state }
       })
-    app.xdotool("mousemove", 500, 600, "click", 1, "key", "Return")
+    app.xdotool("mousemove", 500, 600, "click", 1, "sleep", 0.6, "key", "Return")
     app.xdotool("type", "--delay", 100, "a command that takes its time")
     expect(await field()).toBe("")
     await app.run("await new Promise((resolve) => setTimeout(resolve, 1000))") // measured by the page's own clock

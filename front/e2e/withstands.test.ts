@@ -108,6 +108,18 @@ test.concurrent("typed and pasted text goes only to the visible tab or field", a
   await app.strike("echo $((6 * 7)) things", [keys.enter])
   await app.sees(/^42 things/m)
   expect(await app.text()).not.toMatch(/PRIVATE|Paste|possibilities/)
+
+  // Text that is typed on a question's buttons answers nothing, until the user pauses.
+  const wait = (time: number) => new Promise((resolve) => setTimeout(resolve, time))
+  await app.strike([keys.control, keys.shift, "l"])
+  await app.sees("Lock vault?")
+  await wait(700)
+  await app.strike("correct horse", keys.enter)
+  await wait(1200)
+  expect(await app.text()).toContain("Lock vault?")
+  await app.strike(keys.enter, "# for the host")
+  await app.sees("# for the host")
+  expect(await app.text()).not.toMatch(/Lock vault|horse/)
 })
 
 test.concurrent("pasting removes control characters, and asks before several lines", async () => {

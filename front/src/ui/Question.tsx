@@ -27,7 +27,7 @@ interface AskedQuestion {
   takesFocus: boolean
 }
 export const Asked = createContext<AskedQuestion>({ question: null, takesFocus: true })
-/** Questions that have been shown before. They need no protection from accidental input. */
+/** Questions that have been shown before. The user knows that they are there. */
 const seen = new WeakSet<object>()
 
 const later = { label: "Answer later", keys: "Escape", act: giveKeyboard }
@@ -71,7 +71,7 @@ export function Question({ title, state, warns, cameByItself, children, ...given
     form.current = element
     const isKnown = !!question && seen.has(question)
     if (question) seen.add(question)
-    const stops = [actions(element), isKnown ? undefined : guard(element, cameByItself)]
+    const stops = [actions(element), guard(element, { cameByItself, isKnown })]
     if (takesFocus) {
       before.current = document.activeElement as HTMLElement | null
       enterQuestion(element)

@@ -3,6 +3,7 @@
 
 import { call } from "../backend"
 import { takesEscape } from "./pointer"
+import { pause } from "./surprise"
 
 /** In milliseconds. After that, something must have failed, and a window that ignores all keys would be worse. */
 const longest = 5000
@@ -50,8 +51,6 @@ function arrive() {
   }
 }
 
-/** In milliseconds. Nobody pauses for this long in the middle of a password. */
-const pause = 1000
 /** When the last key was discarded, or what it was meant for has closed. */
 let lost = -Infinity
 

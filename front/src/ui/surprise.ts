@@ -1,26 +1,59 @@
 /** In milliseconds. While typing or clicking, the user needs this long to notice that something has appeared or
  *  moved. */
 export const surprise = 500
+/** In milliseconds. Nobody pauses for this long in the middle of a line or a password. */
+export const pause = 1000
 /** Nobody types for this many milliseconds without a pause. */
 const longest = 10_000
 const presses = ["keydown", "keypress", "keyup", "mousedown", "mouseup", "click"]
 
-/** Ignores clicks and keys on an element that has just appeared, and a key that has been held down since. If it
- *  appeared without an action of the user, keys that follow one another without a pause are also ignored, as they are
- *  still meant for what was there before. */
-export function guard(element: HTMLElement | null, cameByItself = false) {
+/** Whether the user can have noticed what is there now. Until then, keys are meant for something else. */
+export class Attention {
+  private lostUntil = -Infinity
+
+  /** Call it when something has appeared, and with `pause` for text that is typed where it means nothing. */
+  lose(time = surprise) {
+    this.lostUntil = Math.max(this.lostUntil, performance.now() + time)
+  }
+
+  get isLost() {
+    return performance.now() < this.lostUntil
+  }
+}
+
+/** Whether a key types text. The space bar also presses buttons. */
+const isText = ({ key, ctrlKey, altKey, metaKey }: KeyboardEvent) =>
+  key !== " " && ([...key].length === 1 || key === "Dead") && !ctrlKey && !altKey && !metaKey
+
+const pressable = "button, [type=checkbox], [type=radio]"
+
+interface Guarded {
+  /** Whether the element appeared without an action of the user. Keys that follow one another without a pause are then
+   *  ignored from the beginning, as they are still meant for what was there before. */
+  cameByItself?: boolean | undefined
+  /** Whether the user has seen it before. */
+  isKnown?: boolean
+}
+
+/** Ignores clicks and keys on an element that has just appeared, and a key that has been held down since. At any time,
+ *  text that is typed on a button is meant for something else, and so is every key after it until the user pauses. */
+export function guard(element: HTMLElement | null, { cameByItself, isKnown }: Guarded = {}) {
   if (!element) return
-  const shown = performance.now()
-  let struck = shown
+  const shown = isKnown ? -Infinity : performance.now()
+  const attention = new Attention()
+  if (!isKnown) attention.lose()
   let held = false
   const stop = (event: Event) => {
-    const now = performance.now()
-    const early = now - (event instanceof KeyboardEvent ? struck : shown) < surprise
-    if (event.type === "keydown") {
-      held = early || (held && (event as KeyboardEvent).repeat)
-      if (early && cameByItself && now - shown < longest) struck = now
+    const age = performance.now() - shown
+    const isKey = event instanceof KeyboardEvent
+    const isStruck = isKey && event.type === "keydown"
+    if (isStruck && isText(event) && (event.target as Element).matches(pressable)) attention.lose(pause)
+    const early = isKey ? attention.isLost : age < surprise
+    if (isStruck) {
+      held = early || (held && event.repeat)
+      if (early && cameByItself && age < longest) attention.lose()
     }
-    if (!early && !(held && event instanceof KeyboardEvent)) return
+    if (!early && !(held && isKey)) return
     event.preventDefault()
     event.stopPropagation()
   }

@@ -288,6 +288,27 @@ test("a host without credentials asks for an identity, which also reconnects it 
   invoke.mockRestore()
 })
 
+test("Enter reconnects a terminal, but not at the end of text that was meant for its old session", async () => {
+  const id = await open(await host("web"))
+  await becomes(id, "connected")
+  const sessionId = tabNow(id)!.sshSessionId!
+  const { tell } = screenOf(id) as unknown as { tell: { ended: (end: object | null) => void } }
+  standIn.end(sessionId, { exitStatus: null, lost: { kind: "timedOut" } })
+  await becomes(id, "error")
+  tell.ended(null)
+  const type = async (text: string, pause: number) => {
+    await new Promise((resolve) => setTimeout(resolve, pause))
+    typeInto(id, text)
+  }
+  await type("\r", 0)
+  await type("x", 400)
+  await type("\r", 600)
+  await new Promise((resolve) => setTimeout(resolve, 600))
+  expect(tabNow(id)).toMatchObject({ status: "error", sshSessionId: sessionId })
+  typeInto(id, "\r")
+  await becomes(id, "connected")
+})
+
 test("text goes to all terminals of a tab only while the tab types into all panes", async () => {
   const hostId = await host("web")
   const first = await open(hostId)

@@ -3,6 +3,7 @@ import { closeQuestion, useQuestions } from "../../ui/questions"
 import { hostUsed } from "../../vault/hosts/changeHost"
 import { ring } from "../../workspace/bells"
 import { until } from "../../ui/stores"
+import { Attention, pause } from "../../ui/surprise"
 import { changeTab, panesHere, panesOf, tabNow, useWorkspace } from "../../workspace/workspace"
 import { connectAsOf, overridesFor } from "../connecting/connectAs"
 import { cancelConnecting } from "../connecting/connection"
@@ -22,7 +23,7 @@ export function screenOf(pane: string): Screen {
   const screen = new Screen({
     typed: (text) => isIgnored(text) || receiversOf(pane).forEach((id) => typeInto(id, text)),
     resized: () => tellSize(pane),
-    ended: (end) => notify(pane, { ...describeEnd(end), place: screen.lines() }),
+    ended: (end) => tellEnd(pane, { ...describeEnd(end), place: screen.lines() }),
     movedTo: (currentDirectory) => changeTab(pane, { metadata: { currentDirectory } }),
     rang: () => ring(pane),
   })
@@ -73,7 +74,24 @@ function typeInto(pane: string, text: string) {
     noteTyped(tab, text)
   } else if (status === "connecting" && text === "\x1b") cancelConnecting(sshSessionId!)
   else if (status === "connecting") typedAhead.set(pane, (typedAhead.get(pane) ?? "") + text)
-  else if (text === "\r") connect(pane)
+  else if (text !== "\r") attentionTo(pane).lose(pause)
+  else if (attentionTo(pane).isLost) attentionTo(pane).lose()
+  else connect(pane)
+}
+
+/** By the ids of panes whose sessions have ended. Text that was meant for the old session must neither start a new one
+ *  nor run in its shell, so Enter reconnects only after a pause. */
+const attentions = new Map<string, Attention>()
+
+function attentionTo(pane: string): Attention {
+  const attention = attentions.get(pane) ?? new Attention()
+  attentions.set(pane, attention)
+  return attention
+}
+
+function tellEnd(pane: string, notice: Parameters<typeof notify>[1]) {
+  notify(pane, notice)
+  attentionTo(pane).lose()
 }
 
 function connected(pane: string) {
@@ -133,7 +151,7 @@ export async function connect(pane: string) {
 /** Shows why connecting failed. A screen that hasn't been created yet does so when it is. */
 function tellFailure(pane: string, why: string) {
   const place = screens.get(pane)?.lines()
-  if (place) notify(pane, { state: "failed", what: "Connection failed", why, place })
+  if (place) tellEnd(pane, { state: "failed", what: "Connection failed", why, place })
 }
 
 /** Ends the session of a pane that is being closed. */
@@ -147,6 +165,7 @@ function forget(pane: string) {
   screens.get(pane)!.dispose()
   screens.delete(pane)
   typedAhead.delete(pane)
+  attentions.delete(pane)
 }
 
 /** Manages the terminals of this window until the returned function is called. */
