@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "base/log.h"
+#include "vault/host_text.h"
 
 namespace vostel::vault {
 namespace {
@@ -17,7 +18,7 @@ Result<void> HostManagerState::load_host(const std::string& host_id, SshHost hos
     return open;
   }
   log.info("[HostManager] load_host: Loading host into cache: {}", host_id);
-  hosts_.insert_or_assign(host_id, std::make_shared<const SshHost>(std::move(host)));
+  put(host_id, std::make_shared<const SshHost>(std::move(host)));
   return {};
 }
 
@@ -27,11 +28,22 @@ SharedHost HostManagerState::find(const std::string& host_id) const {
 }
 
 void HostManagerState::replace(const std::string& host_id, SharedHost changed) {
-  auto& place = hosts_.at(host_id);
   // A password that is saved with the host, or removed from it, also replaces the one that was typed.
-  if (changed->password != place->password && changed->identityId)
+  if (changed->password != hosts_.at(host_id)->password && changed->identityId)
     typed_passwords_.erase({host_id, *changed->identityId});
-  place = std::move(changed);
+  put(host_id, std::move(changed));
+}
+
+void HostManagerState::put(const std::string& host_id, SharedHost host) {
+  auto& place = hosts_[host_id];
+  // What was typed for the server at the old address must not be sent to another one.
+  if (place && host_port_key(place->host, place->port) != host_port_key(host->host, host->port))
+    forget_typed_passwords(host_id);
+  place = std::move(host);
+}
+
+void HostManagerState::forget_typed_passwords(const std::string& host_id) {
+  std::erase_if(typed_passwords_, [&](auto& typed) { return typed.first.first == host_id; });
 }
 
 Result<void> HostManagerState::type_password(const std::string& host_id, const std::string& identity_id,
@@ -82,7 +94,7 @@ std::vector<std::string> HostManagerState::clear_fingerprints(
 }
 
 bool HostManagerState::unload_host(const std::string& host_id) {
-  std::erase_if(typed_passwords_, [&](auto& typed) { return typed.first.first == host_id; });
+  forget_typed_passwords(host_id);
   if (!hosts_.erase(host_id)) {
     log.warn("[HostManager] unload_host: Host not found in cache: {}", host_id);
     return false;

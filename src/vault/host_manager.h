@@ -34,9 +34,9 @@ class HostManagerState {
   /// Replaces an open host by its changed version.
   void replace(const std::string& host_id, SharedHost changed);
 
-  /// Uses a password that the user has typed for this host and this identity, until the vault is locked. The
-  /// identity's own password may be that of other hosts, so neither may take the other's place. Null forgets
-  /// it. Fails if the account is no longer signed in.
+  /// Uses a password that the user has typed for this host and this identity, until the vault is locked or
+  /// the host's address changes. The identity's own password may be that of other hosts, so neither may take
+  /// the other's place. Null forgets it. Fails if the account is no longer signed in.
   Result<void> type_password(const std::string& host_id, const std::string& identity_id,
                              std::shared_ptr<const SecureString> password);
   /// Returns that password, or null.
@@ -57,6 +57,9 @@ class HostManagerState {
   void close() { clear_all(); }
 
  private:
+  void put(const std::string& host_id, SharedHost host);
+  void forget_typed_passwords(const std::string& host_id);
+
   const account::Scope& scope_;
   std::unordered_map<std::string, SharedHost> hosts_;
   /// By host and identity.

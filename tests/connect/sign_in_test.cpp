@@ -134,6 +134,18 @@ TEST_F(SignIn, SendsAPasswordThatIsForOneHostToNoOther) {
   auto as_other = to("two");
   as_other.jumpOverrideIdentityIds = {{"one", "other"}};
   EXPECT_EQ(error_of(as_other), "");
+
+  // At a new address, the host is another server.
+  for (bool reloaded : {false, true}) {
+    for (auto* identity : {"me", "other"}) must(hosts().type_password("one", identity, secret("of one")));
+    auto moved = *hosts().find("one");
+    ++moved.port;
+    if (reloaded)
+      add(std::move(moved));
+    else
+      hosts().replace("one", std::make_shared<vault::SshHost>(std::move(moved)));
+    for (auto* identity : {"me", "other"}) EXPECT_FALSE(hosts().typed_password("one", identity)) << reloaded;
+  }
 }
 
 TEST_F(SignIn, AsksForAPasswordWhenTheServerDoesntAcceptTheKeyAlone) {

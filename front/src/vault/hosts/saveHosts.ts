@@ -83,10 +83,17 @@ async function storeHosts(drafts: ReadonlyMap<string, HostDraft>) {
     return { entry, folderId, open: async () => placed(info, { folderId }) }
   }
   const change = async (old: Host, { folderId, ...changes }: HostDraft) => {
-    // The saved host key belongs to the server at the old address.
-    const moved = endpointOf(old) !== endpointOf(changes) && { serverFingerprint: null }
-    const entry = await changeEntry("host", userId, old.id, { ...changes, ...moved })
+    // The saved host key belongs to the server at the old address, and so does a password that was only typed.
+    const moved = endpointOf(old) !== endpointOf(changes)
+    const entry = await changeEntry("host", userId, old.id, {
+      ...changes,
+      ...(moved && { serverFingerprint: null }),
+    })
     const open = async (): Promise<Host> => {
+      if (moved) {
+        const info = await call("host_load", { encryptedHost: entry })
+        return { ...placed(info, { ...old, folderId }), passwordTyped: false }
+      }
       await updateHost(old.id, changes)
       const host = placed((await readHost(old.id)).metadata, { ...old, folderId })
       return changes.password === undefined ? host : { ...host, passwordTyped: false }

@@ -1,6 +1,7 @@
 import { expect, test, vi } from "vitest"
 
 import "../../../stand-in/backend"
+import { call } from "../../backend"
 import { readEntry, sealEntry, writeEntry } from "../entries"
 import { deleteFolder, moveInto, saveFolder } from "./folders"
 import { forgetHostKey, hostsWithKeyOf, noteHostKey, seenHostKey } from "./hostKeys"
@@ -62,6 +63,19 @@ test("editing a host doesn't save a password that was typed only to connect", as
   expect(await row(id)).toMatchObject({ name: "web-2" })
   expect(JSON.stringify(await row(id))).not.toContain("for today")
   expect(useHosts.getState().hosts.get(id)).toMatchObject({ passwordLength: 9, passwordTyped: true })
+})
+
+test("a password that was typed only to connect isn't for the server at a new address", async () => {
+  await loadHosts("me")
+  const { password: _, ...unchanged } = draft
+  const id = await saveHost(null, unchanged)
+  await changeHostPassword(id, "for today")
+  await saveHost(id, { ...draftOf(useHosts.getState().hosts.get(id)!), host: "elsewhere.example.com" })
+  expect((await call("host_get_data", { hostId: id, includePassword: true })).password).toBeFalsy()
+  expect(useHosts.getState().hosts.get(id)).toMatchObject({
+    host: "elsewhere.example.com",
+    passwordTyped: false,
+  })
 })
 
 test.each([
