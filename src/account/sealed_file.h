@@ -33,14 +33,13 @@ class SealedFile {
     return std::move(*value);
   }
 
-  /// Reads those of the files set aside that are readable again: the credential store may have had another
-  /// key.
+  /// Reads the files that were set aside. Some may be readable again: the credential store may have had
+  /// another key.
   template <class T>
-  std::vector<std::pair<fs::path, T>> load_set_aside() const {
-    std::vector<std::pair<fs::path, T>> found;
-    for (auto& path : files_set_aside(path_))
-      if (auto contents = open(path))
-        if (auto value = record::from_json<T>(*contents)) found.emplace_back(path, std::move(*value));
+  std::vector<std::pair<fs::path, Result<T>>> load_set_aside() const {
+    std::vector<std::pair<fs::path, Result<T>>> found;
+    auto load = [this](auto& path) -> Result<T> { return record::from_json<T>(TRY(open(path))); };
+    for (auto& path : files_set_aside(path_)) found.emplace_back(path, load(path));
     return found;
   }
 

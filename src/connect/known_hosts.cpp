@@ -100,9 +100,10 @@ KnownHosts KnownHostsStore::File::load() {
   auto read = sealed.load<KnownHosts>();
   if (read) {
     last_read = read->value_or(KnownHosts());
+    last_read.incomplete = has_lost_some;
   } else {
     log.warn("[KnownHosts] Ignoring unreadable store: {}", read.error().text);
-    if (sealed.is_broken()) last_read.incomplete = false;  // nothing more can be learned from it
+    has_lost_some |= sealed.is_broken() && last_read.incomplete;
   }
   if ((read || sealed.is_broken()) && !std::exchange(has_looked_aside, true)) learn_from_set_aside();
   return last_read;
@@ -112,8 +113,10 @@ KnownHosts KnownHostsStore::File::load() {
 /// user would have to confirm these hosts again, and a changed key could look like a new one.
 void KnownHostsStore::File::learn_from_set_aside() {
   auto found = sealed.load_set_aside<KnownHosts>();
+  if (std::erase_if(found, [](auto& file) { return !file.second; }))
+    last_read.incomplete = has_lost_some = true;
   if (found.empty()) return;
-  for (auto& [path, known] : found) last_read.learn(std::move(known));
+  for (auto& [path, known] : found) last_read.learn(std::move(*known));
   if (!sealed.save(last_read)) return;  // the next start tries again
   std::error_code ignored;
   for (auto& [path, known] : found) fs::remove(path, ignored);

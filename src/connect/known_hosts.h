@@ -52,7 +52,7 @@ BOOST_DESCRIBE_ENUM(HostKeyCheck, approved, notYetApproved, addressChanged, host
 struct KnownHosts {
   std::map<std::string, Pin> pins;  ///< by Place::name()
   std::map<std::string, Approval> approvals;
-  bool incomplete = false;  ///< their file couldn't be read, so a host without a pin may be a known one
+  bool incomplete = false;  ///< a file of them can't be read, so a host without a pin may be a known one
 
   /// Behind jump hosts, a pin may still be that of the address alone, from an earlier version. Then it may be
   /// another server's, and counts only if it agrees with the host's entry.
@@ -112,6 +112,7 @@ class KnownHostsStore {
     account::SealedFile sealed;
     KnownHosts last_read{.incomplete = true};
     bool has_looked_aside = false;
+    bool has_lost_some = false;  ///< a damaged file had hosts that the present one lacks
   };
   Result<void> require_open() const;
   /// Returns null if there is no file.

@@ -329,6 +329,21 @@ TEST_F(HostKeys, AreConfirmedWhileTheirFileCannotBeRead) {
   EXPECT_TRUE(must(run(known_hosts().load())).pin({"other", 22}, {}));
 }
 
+/// The damaged file may have had the host's key. That stays so when a new file has replaced it.
+TEST_F(HostKeys, AreConfirmedAfterTheirFileWasDamaged) {
+  must(run(known_hosts().change([](KnownHosts& known) { return known.pin_seen({"other", 22}, "a"); })));
+  fs::path file = fs::directory_iterator(folder / "known-hosts")->path();
+  must(write_file(file, {}));
+  for (bool replaced : {false, true}) {
+    sign_in("u2");
+    sign_in("u1");
+    add_key("user", folder / "user");
+    EXPECT_EQ(connect(false), "");
+    EXPECT_EQ(kind_asked(), "firstUse") << replaced;
+    forget_host_key("localhost", server.port());
+  }
+}
+
 TEST_F(HostKeys, AreRemovedForAnAddress) {
   add_connection_commands(commands);
   auto add_known = [&](std::string name, std::string address, std::optional<std::string> team = {}) {
