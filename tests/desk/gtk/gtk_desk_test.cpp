@@ -533,6 +533,13 @@ TEST(GtkDesk, RemovesASecretFromTheClipboard) {
   EXPECT_EQ(json::serialize(seen), R"(["words","","a text"])");
 }
 
+// The back end may take a while to end.
+TEST(GtkDesk, ClosesItsWindowsBeforeTheProgramEnds) {
+  test::PageRun run;
+  run.run("report(1)");
+  EXPECT_NE(std::system("xdotool search --onlyvisible --name '^page$'"), 0);
+}
+
 TEST(GtkDesk, EndsOnSigterm) {
   test::PageRun run;
   run.commands.add("system_os_label", all_windows, +[] { ::kill(::getpid(), SIGTERM); });
