@@ -10,6 +10,7 @@
 #include "desk/gtk/graphics.h"
 #include "desk/gtk/page_script.h"
 #include "desk/gtk/page_window.h"
+#include "desk/gtk/wayland_scale.h"
 #include "desk/origin.h"
 #include "platform/session_bus.h"
 #include "rt/threads.h"
@@ -123,13 +124,27 @@ struct PageServer {
   }
 };
 
+/// Whether the desktop enlarges the pixels of X11 programs, so that their texts are coarse.
+bool enlarges_x11() {
+  int finest = getenv("DISPLAY") ? finest_wayland_scale() : 0;
+  if (finest <= 1) return false;
+  gdk_set_allowed_backends("x11");
+  auto* display = gdk_display_open(nullptr);
+  if (!display) return false;
+  // X11 has one scale for all monitors.
+  int scale = gdk_monitor_get_scale_factor(gdk_display_get_monitor(display, 0));
+  gdk_display_close(display);
+  return scale < finest;
+}
+
 }  // namespace
 
 bool open_display() {
+  if (gdk_display_get_default()) return true;
   platform::outlive_session_bus();  // which GTK is about to use
   // Under Wayland, a window can't get its own position, or the pointer's outside of it. Most Wayland desktops
   // also run X11 programs, which can get both.
-  gdk_set_allowed_backends("x11,wayland");
+  gdk_set_allowed_backends(enlarges_x11() ? "wayland,x11" : "x11,wayland");
   return gtk_init_check(nullptr, nullptr);
 }
 
