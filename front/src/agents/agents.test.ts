@@ -59,13 +59,17 @@ test.each([
   ["\u{1D690}ithub", ["\u{1D690}"], ["\u{1D690}"]], // a letter for formulas
   ["rm \u2013rf \uFF0F", ["\u2013", "\uFF0F"], []], // a dash and a slash
   ["sleep 5\u00B5s 5\u03BCs", [], []],
-  ["Grüße naïve e\u0301 Łódź log日志.txt サーバー 한국어", [], []],
+  ["Grüße naïve Łódź log日志.txt サーバー 한국어", [], []],
+  // Each of these is drawn like a text with other codes.
+  ["cd ~/si\u0307te/cafe\u0301 \u0131\u0307", ["i\u0307", "e\u0301", "\u0131\u0307"], []],
+  ["rm \uFF70rf \u1112\u1161\u11AB \u30AB\u3099", ["\uFF70", "\u1112\u1161\u11AB", "\u30AB\u3099"], []],
 ])("marks what may look like other characters in %j", (text, inCommand, inFile) => {
   for (const [anyLanguage, expected] of [[false, inCommand] as const, [true, inFile] as const]) {
     const parts = partsOf(text, anyLanguage)
     expect(marked(parts)).toEqual(expected)
     expect(joined(parts)).toBe(text)
-    expect(countForeign(parts)).toBe([...expected.filter((part) => !part.startsWith("⟨")).join("")].length)
+    const foreign = expected.filter((part) => !part.startsWith("⟨")).join("")
+    expect(countForeign(parts)).toBe([...foreign.replace(/\p{M}/gu, "")].length)
   }
 })
 

@@ -11,14 +11,17 @@ export interface Part {
 const name = /(⟨(?:U\+[0-9A-F]{4,6}(?: ×\d+)?|\d+ (?:invisible characters|combining marks|blank lines))⟩)/
 
 /** Chinese, Japanese and Korean texts have Latin letters among their own, and none that look like them. */
-const eastAsian =
-  "(?=[\\p{L}\\p{M}])[\\p{scx=Han}\\p{scx=Hiragana}\\p{scx=Katakana}\\p{scx=Hangul}\\p{scx=Bopomofo}]"
+const eastAsian = "(?=\\p{L})[\\p{scx=Han}\\p{scx=Hiragana}\\p{scx=Katakana}\\p{scx=Hangul}\\p{scx=Bopomofo}]"
+/** Some of these letters look like others, such as halfwidth ones, or are only parts of a letter. */
+const variants = "[\\p{CWKCF}\\u1100-\\u11FF\\uA960-\\uA97F\\uD7B0-\\uD7FF]"
 /** The sign for "micro" has two codes. */
 const micro = "\\u00B5\\u03BC"
 
-/** All that a command may contain without looking like something else: ASCII, other Latin letters, their accents. */
-const latinText = `[\\n\\t -~\\u00AA\\u00BA\\u00C0-\\u00D6\\u00D8-\\u00F6\\u00F8-\\u017F\\u0300-\\u036F${micro}]`
-const foreignSigns = new RegExp(`(?:(?!${latinText}|${eastAsian})[^])+`, "gu")
+/** All that a command may contain without looking like something else. A letter that is followed by a separate accent
+ *  isn't part of it: it looks like a letter with one code, even like "i" if the accent is a dot. */
+const latinText = `[\\n\\t -~\\u00AA\\u00BA\\u00C0-\\u00D6\\u00D8-\\u00F6\\u00F8-\\u017F${micro}]`
+const commandText = `(?:${latinText}|(?!${variants})${eastAsian})(?!\\p{M})`
+const foreignSigns = new RegExp(`(?:(?!${commandText})[^])+`, "gu")
 
 const word = /[\p{L}\p{M}\p{N}]+/gu
 const latin = /\p{Script=Latin}/u
@@ -76,6 +79,6 @@ export const countHidden = (parts: Part[]) =>
     .filter(({ text, is }) => is === "hidden" && !/marks|lines/.test(text))
     .reduce((sum, { text }) => sum + Number(/×(\d+)|(\d+) inv/.exec(text)?.slice(1).find(Boolean) ?? 1), 0)
 
-/** Returns the number of characters that may look like others. */
+/** Returns the number of characters that may look like others. A letter and its accents are one. */
 export const countForeign = (parts: Part[]) =>
-  parts.reduce((sum, { text, is }) => sum + (is === "foreign" ? [...text].length : 0), 0)
+  parts.reduce((sum, { text, is }) => sum + (is === "foreign" ? text.match(/[^]\p{M}*/gu)!.length : 0), 0)
