@@ -9,10 +9,14 @@ namespace {
 constexpr std::chrono::seconds longest_run{10};
 constexpr size_t most_files = 256;  // in one script
 
-// Prints 1 for a file that has several names, and 0 for all others. Only GNU's cp can copy nothing but
-// attributes. The check of the new file keeps it from creating one, should the shell see other folders than
-// the SFTP server.
-constexpr std::string_view begin = R"sh(exec 2>/dev/null
+// Gets each old file with its new one. Prints 1 if the old file has several names, and 0 otherwise; nothing
+// on hosts that can't tell.
+//
+// Only GNU's cp can copy nothing but attributes. It takes long to start for each of thousands of files. So
+// one tar, which reads no content, first marks the few files that have an access control list or attributes;
+// a new file may have got a list from its folder. The check of the new file keeps cp from creating one,
+// should the shell see other folders than the SFTP server.
+constexpr std::string_view take_over_all = R"sh(
 take_over() {
   if [ -f "$2" ]; then
     if [ "$(stat -c %h -- "$1")" -gt 1 ]; then printf 1; return; fi
@@ -20,6 +24,24 @@ take_over() {
   fi
   printf 0
 }
+exec 2>/dev/null
+links=$(stat -c %h -- "$@" | tr -d '\n')
+[ "$links" ] || exit
+if cp --attributes-only --version >&2; then
+  marks=$(tar -cvvPf /dev/null --no-recursion --hard-dereference --acls --xattrs -- "$@" | cut -c 11 | tr -d '\n')
+else
+  marks=$(printf "%$#s")
+fi
+# One character for each file, unless a file is missing or has ten names.
+[ "${#links} ${#marks}" = "$# $#" ] || links= marks=
+while [ $# -gt 0 ]; do
+  case $links/$marks in
+    11*/'  '*) printf 0 ;;
+    *) take_over "$1" "$2" ;;
+  esac
+  links=${links#??} marks=${marks#??}
+  shift 2
+done
 )sh";
 
 }  // namespace
@@ -38,7 +60,7 @@ Task<bool> HostAttributes::add(std::string from, std::string to) {
   if (hangs_) co_return false;
   auto batch = next_;
   size_t place = batch->size++;
-  batch->script += fmt::format("take_over {} {}\n", *old_file, *new_file);
+  batch->script += fmt::format(" {} {}", *old_file, *new_file);
   if (!std::exchange(running_, true)) rt::spawn(strand_, run(shared_from_this()));
   while (!batch->done) co_await changed_.wait();
   co_return batch->answers.size() == batch->size && batch->answers[place] == '1';
@@ -49,9 +71,10 @@ Task<> HostAttributes::run(std::shared_ptr<HostAttributes> self) {
     auto batch = std::exchange(self->next_, std::make_shared<Batch>());
     if (!self->hangs_) {
       auto ran = co_await rt::within(
-          longest_run, connect::run_script(*self->host_, std::string(begin) + batch->script,
-                                           {.output = 2 * most_files, .time = longest_run},
-                                           self->launch_ ? self->launch_() : connect::Launcher()));
+          longest_run,
+          connect::run_script(*self->host_, "set --" + batch->script + std::string(take_over_all),
+                              {.output = 2 * most_files, .time = longest_run},
+                              self->launch_ ? self->launch_() : connect::Launcher()));
       if (ran && *ran) batch->answers = std::move((*ran)->output);
       self->hangs_ = !ran;
     }

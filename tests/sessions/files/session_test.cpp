@@ -197,6 +197,28 @@ TEST_F(FileSessionsPage, KeepsAccessListsAttributesAndHardLinksOfSavedFiles) {
   }
 }
 
+/// A program for each of thousands of files would take longer than uploading them.
+TEST_F(FileSessionsPage, StartsNoProgramForFilesWithoutAttributes) {
+  fs::path home = server.home(), copier = home / "bin/cp", noted = home / "with a note";
+  fs::create_directory(home / "bin");
+  std::ofstream(home / ".bashrc") << "PATH=~/bin:$PATH";
+  std::ofstream(copier) << "#!/bin/sh\n[ $# = 2 ] || echo \"$4\" >> ~/copied\nexec /bin/cp \"$@\"";
+  fs::permissions(copier, fs::perms(0700));
+
+  std::string id(open().at("sessionId").as_string());
+  std::vector<std::shared_ptr<test::Backend::Pending>> saves;
+  for (auto& file : {home / "plain", home / "it's", home / "two\nlines", noted, home / "last"}) {
+    std::ofstream(file) << "old";
+    if (file == noted) ASSERT_EQ(::setxattr(file.c_str(), "user.note", "text", 4, 0), 0);
+    saves.push_back(
+        backend.begin("sftp_write_file", {{"sessionId", id}, {"path", file.string()}, {"content", "new"}}));
+  }
+  for (auto& save : saves) EXPECT_TRUE(backend.wait(save));
+  char note[4];
+  EXPECT_EQ(::getxattr(noted.c_str(), "user.note", note, sizeof note), 4);
+  EXPECT_EQ(as_text(read_file(home / "copied").value()), noted.string() + "\n");
+}
+
 /// The SFTP server starts immediately, but the shell for commands hangs.
 TEST_F(FileSessionsPage, CanBeCancelledWhileTheHostIsSlow) {
   std::ofstream(server.home() / ".bashrc") << "touch begun; sleep 60";
