@@ -91,3 +91,36 @@ test("text typed at the end of a long line lands there", async () => {
   })
   expect(readFileSync(path, "utf8").slice(-8)).toBe("lamp,new")
 })
+
+test("text typed while a tab moves to another window stays in its file", async () => {
+  await using server = await Sshd.start()
+  await using app = await App.start({ size: "1900x1100", hasManager: true })
+  await openTerminal(app, server)
+  await app.strike("cat", [keys.enter])
+  await app.sees(/cat\s*$/)
+  const path = join(server.folder, "notes")
+  writeFileSync(path, "the end")
+  await edit(app, path)
+  await app.sees("the end")
+  await app.strike("begun, ")
+  await app.sees("unsaved")
+  // Keys wait until the page has processed the previous one; the change of the focus doesn't. So keep the page busy.
+  await app.run("setInterval(() => { for (const end = performance.now() + 50; performance.now() < end; ); })")
+  app.xdotool("key", "ctrl+shift+n", "type", "--delay", 40, "typed on while the new window opens, ")
+  const other = await app.run<string>(`
+    for (;;) {
+      const { windows } = await __VOSTEL__.invoke("session_get_state")
+      const other = Object.values(windows).find(({ id, tabIds }) => id && tabIds.length)
+      if (other) return other.id
+    }`)
+  await app.turnTo(other)
+  await app.sees("begun, typed on while the new window opens, the end")
+
+  await app.press("Menu")
+  await app.press("Move to main window")
+  app.xdotool("type", "--delay", 40, "and back again, ")
+  await app.turnTo(null)
+  await app.sees("begun, typed on while the new window opens, and back again, the end")
+  await app.strike([keys.alt, "1"])
+  await app.sees(/cat\s*$/)
+})

@@ -3,6 +3,8 @@
 /** What the page of another window asks of home. */
 export interface HomeRequest {
   lock?: true
+  /** A tab that is about to move here. */
+  arriving?: string
   page?: "hosts" | "keys" | "forwards" | "agents" | "settings"
   /** What the panel shows. Without an id, it shows a form for a new item. The id of a backup is its path. */
   editing?: {

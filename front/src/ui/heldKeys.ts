@@ -64,14 +64,15 @@ export function loseKeys() {
 export const untilKeysArrive = () => lost + pause - performance.now()
 
 /** Recent mouse clicks, with the element that had the focus before each. The web view delivers keys one at a time, so a
- *  click can overtake a key that was pressed before it. That key still belongs to the old element. */
+ *  click can overtake a key that was pressed before it. That key still belongs to the old element. The same is true when
+ *  the window loses the focus. */
 let presses: { at: number; place: HTMLElement | null }[] = []
 let overtaken = 0
 
 const keyboardNow = () => (document.activeElement ?? document.body) as HTMLElement
 
-/** Must be the first listener for mouse presses. */
-export function notePress({ timeStamp }: MouseEvent) {
+/** Must be the first listener for mouse presses, and for `blur` of the window. */
+export function notePress({ timeStamp }: Event) {
   presses = presses.filter(({ at }) => timeStamp - at < longest)
   presses.push({ at: timeStamp, place: changes ? null : keyboardNow() }) // not known until the change is complete
 }
@@ -103,7 +104,7 @@ export function holdKey(event: KeyboardEvent) {
   else held.push(event)
 }
 
-/** Waits for all keys that the last click has overtaken. The web view delivers the next key before a response of the
+/** Waits for all keys that the last click, or the change to another window, has overtaken. The web view delivers the next key before a response of the
  *  back end. So if none came before the response, there are no more. */
 export async function overtakenKeys() {
   for (let before = -1; before !== overtaken;) {

@@ -86,6 +86,7 @@ export function watchKeyboard() {
   window.addEventListener("keyup", countKey, true)
   window.addEventListener("keydown", holdKey, true)
   window.addEventListener("mousedown", notePress, true)
+  window.addEventListener("blur", notePress) // elements' own don't bubble
   window.addEventListener(
     "mousedown",
     (event) => takesPress(event.target as Element) || event.preventDefault(),

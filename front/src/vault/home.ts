@@ -1,8 +1,10 @@
 import { create } from "zustand"
 
 import { type HomeRequest, call, on, thisWindow } from "../backend"
+import { holdKeys } from "../ui/heldKeys"
+import { until } from "../ui/stores"
 import { type Editing, openPanel, useHostsView } from "./hosts/view"
-import { show, windowNow } from "../workspace/workspace"
+import { show, useWorkspace, windowIn, windowNow } from "../workspace/workspace"
 
 export type PageName = NonNullable<HomeRequest["page"]>
 
@@ -56,8 +58,9 @@ async function goOn(id: string) {
 /** Handles requests and reports from other windows. Returns a function that stops it. */
 export function followHomeRequests(lock: () => unknown) {
   const stops = [
-    on("home-requested", ({ lock: locks, page, editing, waiting: target }) => {
+    on("home-requested", ({ lock: locks, arriving, page, editing, waiting: target }) => {
       if (locks) return lock()
+      if (arriving) return holdKeys(until(useWorkspace, (state) => windowIn(state).activeTabId === arriving))
       const id = editing?.id
       const saved = () => call("event.emit_to", { target: target!, event: "host-saved", payload: { id } })
       return goHome(page, editing && { ...editing, ...(target && { saved }) })

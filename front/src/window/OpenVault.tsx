@@ -31,10 +31,13 @@ import { followWorkspace, useWorkspace, windowIn, windowTitle } from "../workspa
 
 /** The window while a vault is open. Shows home or a tab. */
 export function OpenVault({ userId }: { userId: string }) {
-  // The user may type the name of a host right after the password, so keys wait until the hosts are loaded.
+  // The user may type the name of a host right after the password, so keys wait until the hosts are loaded. The tab of a
+  // new window comes only after the window has the focus.
   useLayoutEffect(() => {
-    const isThere = until(useWorkspace, ({ version }) => version >= 0)
-    if (thisWindow.isMain) holdKeys(Promise.all([isThere, until(useHosts, ({ loading }) => !loading)]))
+    const isThere = until(useWorkspace, (state) =>
+      thisWindow.isMain ? state.version >= 0 : !!windowIn(state).activeTabId,
+    )
+    holdKeys(Promise.all([isThere, thisWindow.isMain && until(useHosts, ({ loading }) => !loading)]))
   }, [])
   useEffect(() => {
     const load = oneAtATime(() => Promise.all([loadHosts(userId), loadKeys(userId)]))

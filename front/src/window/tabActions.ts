@@ -1,5 +1,5 @@
 import { type NewTab, type PanePlacement, type SessionTab, call, thisWindow } from "../backend"
-import { holdKeys } from "../ui/heldKeys"
+import { holdKeys, loseKeys, overtakenKeys } from "../ui/heldKeys"
 import { giveKeyboard } from "../ui/keyboard"
 import { showMessage } from "../ui/questions"
 import { plain } from "../ui/text"
@@ -7,15 +7,14 @@ import { currentPalette } from "../ui/theme"
 import { kinds } from "../sessions/kinds"
 import { type ConnectAs, connectAsOf } from "../sessions/connecting/connectAs"
 import { terminalOn } from "../sessions/terminal/terminalOn"
+import { askMainWindow } from "../vault/home"
 import { askAbout } from "../workspace/askAbout"
 import { heirOf } from "../workspace/heirOf"
 import { paneInUse, showPane, takePane } from "../workspace/paneInUse"
 import {
-  isLeaving,
   openTab,
   panesOf,
   show,
-  stayUntilElsewhere,
   tabNow,
   tabOf,
   windowNow,
@@ -71,7 +70,7 @@ const end = (panes: SessionTab[]) => Promise.allSettled(panes.map((pane) => kind
 
 /** Closes a tab with all its panes. The window then shows the one that was used before. */
 export async function closeTab(id: string) {
-  if (isLeaving(id)) return
+  if (leaving.has(id)) return
   const panes = tabsOf(panesOf(tabNow(id)!))
   if (!(await mayEnd(panes))) return
   if (windowNow().activeTabId === id) await show(heirOf(id))
@@ -82,7 +81,7 @@ export async function closeTab(id: string) {
 
 /** Closes a pane. Closing the last one closes the tab. */
 export async function closePane(id: string) {
-  if (isLeaving(id)) return
+  if (leaving.has(id)) return
   if (windowNow().tabIds.includes(id) && !tabNow(id)?.panes) return closeTab(id)
   const panes = tabsOf([id])
   if (!(await mayEnd(panes))) return
@@ -122,31 +121,57 @@ export async function showDropped(pane: string) {
   setTimeout(giveKeyboard) // the page has been drawn by then, and a pane that was in use before has lost it
 }
 
-/** Moves a tab, or one of its panes, to a new window. */
-export async function intoOwnWindow(tab: SessionTab) {
-  const { id, panes } = tab
-  if (isLeaving(id)) return
-  stayUntilElsewhere(id)
-  const toWindowId = await call("session_create_window", {})
-  const whole = windowNow().tabIds.includes(id) && !panes
-  const heir = heirOf(id)
-  await call(whole ? "session_move_tab" : "session_move_pane_to_tab", { tabId: id, toWindowId })
-  if (whole) await call("session_set_active_tab", { windowId: thisWindow.id, tabId: heir })
-  const backgroundColor = currentPalette().background
-  const title = windowTitle({ ...tab, panes: null })
-  await call("create_detached_window", { tabId: toWindowId, backgroundColor, title })
+/** Tabs and panes that are about to move to other windows. */
+const leaving = new Set<string>()
+
+/** Moves a tab or pane once another window has the focus, which `open` brings forward. Until then, typed text still goes
+ *  there, so it must stay in this page. */
+async function leave(id: string, open: () => Promise<unknown>, move: () => Promise<unknown>) {
+  if (leaving.has(id)) return
+  leaving.add(id)
+  try {
+    const left = new Promise((resolve) => window.addEventListener("blur", resolve, { once: true }))
+    await open()
+    // Not every desktop gives a new window the focus.
+    await Promise.race([left, new Promise((resolve) => setTimeout(resolve, 1500))])
+    await overtakenKeys()
+    if (document.hasFocus()) loseKeys()
+    await move()
+    await update()
+  } finally {
+    leaving.delete(id)
+  }
   await closeIfEmpty()
 }
+
+/** Moves a tab, or one of its panes, to a new window. */
+export function intoOwnWindow(tab: SessionTab) {
+  const { id, panes } = tab
+  let toWindowId: string
+  const open = async () => {
+    toWindowId = await call("session_create_window", {})
+    const backgroundColor = currentPalette().background
+    const title = windowTitle({ ...tab, panes: null })
+    await call("create_detached_window", { tabId: toWindowId, backgroundColor, title })
+  }
+  const move = async () => {
+    const whole = windowNow().tabIds.includes(id) && !panes
+    const heir = heirOf(id)
+    await call(whole ? "session_move_tab" : "session_move_pane_to_tab", { tabId: id, toWindowId })
+    if (whole) await call("session_set_active_tab", { windowId: thisWindow.id, tabId: heir })
+  }
+  return leave(id, open, move)
+}
+
+export const intoMainWindow = ({ id }: SessionTab) =>
+  leave(
+    id,
+    () => askMainWindow({ arriving: id }),
+    () => call("session_move_tab", { tabId: id }),
+  )
 
 /** Closes a detached window when its last tab is gone. */
 async function closeIfEmpty() {
   const { tabIds } = await call("session_get_window", { windowId: thisWindow.id })
   if (!thisWindow.isMain && !tabIds.length) await call("close_detached_window")
-}
-
-export async function intoMainWindow({ id }: SessionTab) {
-  stayUntilElsewhere(id)
-  await call("session_move_tab", { tabId: id })
-  await call("show_main_window")
-  await closeIfEmpty()
 }

@@ -52,23 +52,7 @@ export function followWorkspace() {
 /** Loads the current state immediately, for callers that can't wait for the next event. */
 export const update = async () => useWorkspace.setState(await call("session_get_state"))
 
-let elsewhere: Promise<unknown> = Promise.resolve()
-const refresh = oneAtATime(() => elsewhere.then(update))
-
-/** Tabs and panes that have moved to other windows but are still shown here. */
-const leaving = new Set<string>()
-export const isLeaving = (id: string) => leaving.has(id)
-
-/** Keeps showing a tab or pane here while another window opens it, until that window has the focus. Otherwise text
- *  typed meanwhile would go to the next tab. */
-export function stayUntilElsewhere(id: string) {
-  leaving.add(id)
-  elsewhere = new Promise((resolve) => {
-    window.addEventListener("blur", resolve, { once: true })
-    setTimeout(resolve, 1500) // not every desktop gives a new window the focus
-  })
-  elsewhere.then(update).finally(() => leaving.delete(id))
-}
+const refresh = oneAtATime(update)
 
 const noWindow: SessionWindow = {
   id: thisWindow.id,

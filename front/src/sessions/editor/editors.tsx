@@ -1,4 +1,5 @@
 import { type FileEntry, type SessionState, type SessionTab, call, kindOf } from "../../backend"
+import { holdKeys } from "../../ui/heldKeys"
 import { closeQuestion, openQuestion } from "../../ui/questions"
 import { plain, withoutContext } from "../../ui/text"
 import { nameOf, plainName } from "../../ui/paths"
@@ -61,7 +62,7 @@ export function editorOn(pane: string): Editor {
 const fileNow = (pane: string): TextFile => fileOf(tabNow(pane)!)
 
 async function begin(pane: string, editor: Editor) {
-  const pieces = await call("session_get_unsaved", { tabId: pane })
+  const pieces = await holdKeys(call("session_get_unsaved", { tabId: pane }))
   if (!pieces.length) return load(pane)
   editor.restore(pieces)
   update(pane, { busy: "" })
