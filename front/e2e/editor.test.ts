@@ -67,12 +67,12 @@ test("unsaved text survives a reload and a change of the file on the host", asyn
   await saveAndClose()
   await app.answer("Don’t save")
   await app.sees("Last words")
-  await app.strike([keys.control, "s"])
+  app.xdotool("mousemove", 640, 400, "key", "ctrl+s", "type", "--delay", 60, " that take\na while to type")
   await app.sees("tool.py was also changed on 127.0.0.1")
   await saveAndClose() // while the question is open
   await app.answer("Replace")
   await app.sees(/[$#]\s*$/)
-  expect(readFileSync(path, "utf8")).toContain("Last words")
+  expect(readFileSync(path, "utf8")).toContain("# Last words that take\r\na while to type")
 })
 
 test("text typed at the end of a long line lands there", async () => {

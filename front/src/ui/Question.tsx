@@ -2,7 +2,7 @@ import { type ReactNode, createContext, useCallback, useContext, useLayoutEffect
 
 import { type Actions, useActions } from "./actions"
 import { type Answers, Buttons } from "./Form"
-import { loseKeys } from "./heldKeys"
+import { loseKeys, strikeIn } from "./heldKeys"
 import { enterQuestion, giveKeyboard, keepTabInside, ownsKeyboard, useKeyboardAfter } from "./keyboard"
 import { type StateName, State } from "./State"
 import { guard, surprise } from "./surprise"
@@ -17,6 +17,8 @@ interface QuestionProps extends Answers {
   warns?: boolean
   /** Whether the question appears without an action of the user, who may be typing. */
   cameByItself?: boolean
+  /** Whether text that the user types without having noticed the question still goes to the field that had the focus. */
+  letsTypeOn?: boolean
   children?: ReactNode
 }
 
@@ -37,7 +39,8 @@ const texts = ":scope > :is(p, pre, dl, ol, ul)"
 
 /** All questions to the user have this form. The main answer is the safe one, or the one that submits the fields. Each
  *  answer can have a key. */
-export function Question({ title, state, warns, cameByItself, children, ...given }: QuestionProps) {
+export function Question(props: QuestionProps) {
+  const { title, state, warns, cameByItself, letsTypeOn, children, ...given } = props
   const { question, takesFocus } = useContext(Asked)
   const { run, sends, error } = useAction()
   // Whether the question closes now because the user has answered it.
@@ -71,7 +74,9 @@ export function Question({ title, state, warns, cameByItself, children, ...given
     form.current = element
     const isKnown = !!question && seen.has(question)
     if (question) seen.add(question)
-    const stops = [actions(element), guard(element, { cameByItself, isKnown })]
+    const typeOn = (event: KeyboardEvent) => before.current && strikeIn(before.current, event)
+    const missed = letsTypeOn ? typeOn : undefined
+    const stops = [actions(element), guard(element, { cameByItself, isKnown, missed })]
     if (takesFocus) {
       before.current = document.activeElement as HTMLElement | null
       enterQuestion(element)

@@ -115,7 +115,7 @@ export async function overtakenKeys() {
 
 /** Sends a key to an element. If it's no longer in the page, it's put back for the duration of the event, which isn't
  *  drawn. */
-function strikeIn(place: HTMLElement, event: KeyboardEvent) {
+export function strikeIn(place: HTMLElement, event: KeyboardEvent) {
   const hidden = place.isConnected ? null : (place.getRootNode() as HTMLElement)
   if (hidden) document.body.append(hidden)
   strike(event, place)

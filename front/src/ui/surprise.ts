@@ -33,11 +33,13 @@ interface Guarded {
   cameByItself?: boolean | undefined
   /** Whether the user has seen it before. */
   isKnown?: boolean
+  /** Receives the keys that are ignored. */
+  missed?: ((event: KeyboardEvent) => unknown) | undefined
 }
 
 /** Ignores clicks and keys on an element that has just appeared, and a key that has been held down since. At any time,
  *  text that is typed on a button is meant for something else, and so is every key after it until the user pauses. */
-export function guard(element: HTMLElement | null, { cameByItself, isKnown }: Guarded = {}) {
+export function guard(element: HTMLElement | null, { cameByItself, isKnown, missed }: Guarded = {}) {
   if (!element) return
   const shown = isKnown ? -Infinity : performance.now()
   const attention = new Attention()
@@ -56,6 +58,7 @@ export function guard(element: HTMLElement | null, { cameByItself, isKnown }: Gu
     if (!early && !(held && isKey)) return
     event.preventDefault()
     event.stopPropagation()
+    if (isStruck) missed?.(event)
   }
   presses.forEach((press) => element.addEventListener(press, stop, true))
   return () => presses.forEach((press) => element.removeEventListener(press, stop, true))

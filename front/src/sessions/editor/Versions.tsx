@@ -17,6 +17,8 @@ export function Versions({ name, place, ours, theirs, answer }: VersionsProps) {
     <Question
       title={`${plainName(name)} was also changed on ${place}`}
       state="asks"
+      cameByItself // the user has saved the file, and may have typed on
+      letsTypeOn
       main={{ label: "Don’t save", keys: "Escape", act: () => answer(false) }}
       danger={{ label: "Replace", act: () => answer(true) }}
     >
