@@ -58,18 +58,13 @@ bool may_have_changes(const EditCopy& copy, const std::optional<crypto::Digest>&
   return content ? *content != copy.content : fs::exists(copy.path, error);
 }
 
-Task<std::optional<crypto::Digest>> content_on_host(Files& remote, std::string path,
-                                                    std::optional<uint64_t> size) {
-  auto file = co_await remote.read(std::move(path), size);
-  if (!file) co_return std::nullopt;
+Task<FileResult<crypto::Digest>> content_on_host(Files& remote, std::string path,
+                                                 std::optional<uint64_t> size) {
+  auto file = CO_TRY(co_await remote.read(std::move(path), size));
   Checksum checksum;
   Bytes piece(128 * 1024);
-  while (true) {
-    auto count = co_await (*file)->read(piece);
-    if (!count) co_return std::nullopt;
-    if (*count == 0) co_return checksum.finish();
-    checksum.add(ByteView(piece).first(*count));
-  }
+  while (size_t count = CO_TRY(co_await file->read(piece))) checksum.add(ByteView(piece).first(count));
+  co_return checksum.finish();
 }
 
 /// Whether a host's file has the same content as its local copy.
@@ -83,16 +78,14 @@ Task<bool> is_on_host(std::shared_ptr<Files> remote, std::string remote_path, Ed
 
 /// Returns the attributes of the host's file if its size and time match `last`, or if it has one of these
 /// contents. Otherwise someone else has changed it.
-Task<std::optional<Attributes>> find_ours(std::shared_ptr<Files> remote, std::string path, Attributes last,
-                                          std::set<crypto::Digest> contents) {
-  auto found = co_await remote->stat(path);
-  if (!found) co_return std::nullopt;
-  if (found->size == last.size && found->times && last.times &&
-      found->times->modified == last.times->modified)
-    co_return *found;
-  auto content = co_await content_on_host(*remote, path, found->size);
-  if (!content || !contents.contains(*content)) co_return std::nullopt;
-  co_return *found;
+Task<FileResult<std::optional<Attributes>>> find_ours(std::shared_ptr<Files> remote, std::string path,
+                                                      Attributes last, std::set<crypto::Digest> contents) {
+  auto found = CO_TRY(co_await remote->stat(path));
+  bool is_same =
+      found.size == last.size && found.times && last.times && found.times->modified == last.times->modified;
+  if (is_same || contents.contains(CO_TRY(co_await content_on_host(*remote, path, found.size))))
+    co_return found;
+  co_return std::nullopt;
 }
 
 }  // namespace
@@ -249,13 +242,14 @@ Task<bool> WatchedCopies::is_ours_on_host(SharedCopy copy) {
     auto remote = files_of_(copy->info.sessionId);
     if (!remote) continue;
     auto look = find_ours(remote, copy->file.real_path, copy->file.on_host, copy->ours);
-    auto found = co_await rt::within(longest_look, rt::on(file_strand(), std::move(look)));
-    if (found && *found) {
-      copy->file.on_host = **found;
-      co_return true;
-    }
-    auto root = co_await rt::within(longest_look, rt::on(file_strand(), remote->lstat("/")));
-    if (root && (*root || root->error().is_refusal())) co_return false;
+    // Without a limit of its own: a large file takes long to compare, and a silent host may still respond.
+    auto found = co_await rt::on(file_strand(), std::move(look));
+    if (found && *found) copy->file.on_host = **found;
+    if (found) co_return found->has_value();
+    if (found.error().kind == FileFailure::Kind::timed_out) continue;
+    // The file is gone or can't be read, unless it's the connection that was lost.
+    auto root = co_await rt::on(file_strand(), remote->lstat("/"));
+    if (root || root.error().is_refusal()) co_return false;
   }
 }
 

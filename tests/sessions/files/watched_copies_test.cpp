@@ -252,6 +252,16 @@ TEST_F(WatchedCopiesPage, ReportsASaveOnceTheHostCanBeReached) {
   EXPECT_FALSE(saved.at("hostChanged").as_bool());
 }
 
+TEST_F(WatchedCopiesPage, ReportsASaveOnceASilentHostResponds) {
+  write(remote, "old");
+  fs::path copy(std::string(open(program("sleep 60")).at("localPath").as_string()));
+  server.freeze();
+  write(copy, "new");
+  std::this_thread::sleep_for(12s);
+  server.thaw();
+  EXPECT_FALSE(backend.next_payload("sftp://file-watcher-changed").at("hostChanged").as_bool());
+}
+
 TEST_F(WatchedCopiesPage, ExplainsWhyAFileCantBeOpened) {
   write(remote, "text");
   auto error_of = [&](const std::string& path, const std::string& program) {
