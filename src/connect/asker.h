@@ -39,8 +39,9 @@ struct WantedSecret {
   SecretKind secret;
   record::Nullable<std::string> keyId = {};  ///< the encrypted key's, for a passphrase
   std::optional<std::string> message = {};   ///< what the host responded to the password, if it said anything
+  std::optional<std::string> notice = {};    ///< else what it said before, which may not be the reason
 };
-BOOST_DESCRIBE_STRUCT(WantedSecret, (), (hostId, secret, keyId, message))
+BOOST_DESCRIBE_STRUCT(WantedSecret, (), (hostId, secret, keyId, message, notice))
 
 /// Makes the decisions that come up during a connection attempt. For a page it asks the user; for an
 /// automatic connection it decides by what is already known.

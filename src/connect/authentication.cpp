@@ -77,12 +77,15 @@ struct PasswordAnswers {
           fmt::format("Keyboard-interactive authentication did not finish within {} rounds", most_rounds));
     auto hidden = std::ranges::count(request.prompts, false, &wire::ssh::KeyboardInteractive::Prompt::shown);
     auto message = request.instruction + "\n", question = request.name + "\n" + message;
+    std::string_view wanted;
     for (auto& prompt : request.prompts) {
       auto text = trimmed(prompt.text);
       question.append(text) += '\n';
-      message += text.substr(0, text.rfind('\n') + 1);  // PAM puts messages in front of the next prompt
+      size_t last_line = text.rfind('\n') + 1;
+      message += text.substr(0, last_line);  // PAM puts messages in front of the next prompt
+      if (!prompt.shown) wanted = text.substr(last_line);
     }
-    auto quote = quoted(std::move(question));
+    auto quote = quoted(messages.notice() + "\n" + question);
     if (!request.prompts.empty() && hidden != 1)
       return sign_in_failed(
           fmt::format("Keyboard-interactive authentication asks for {} hidden answers; only a single "
@@ -93,7 +96,8 @@ struct PasswordAnswers {
 
     gave_up = false;
     messages.add(std::move(message));
-    if (hidden) messages.begin_response();
+    // It may be a one-time code, which users can type in place of the password.
+    if (hidden) messages.begin_response(lower_case(wanted).contains("password") ? "" : wanted);
     std::vector<SecureString> answers;
     for (auto& prompt : request.prompts) answers.push_back(prompt.shown ? SecureString() : password->clone());
     return answers;
@@ -138,7 +142,8 @@ class SignIn {
   Task<Answered<void>> run() {
     auto answer = co_await send(wire::ssh::NoProof(), "Failed to initiate authentication");
     std::vector<std::string> attempted;
-    std::set<std::string> refused, accepted;  // two methods may send the same password
+    std::set<std::string> refused, accepted;         // two methods may send the same password
+    if (answer) context_.messages.begin_response();  // a banner has nothing to do with the password
     while (answer && !answer->signed_in) {
       auto& offered = answer->remaining;
       log.info("[SSH Auth] Server offers authentication methods: {}", describe_methods(offered));
@@ -163,8 +168,10 @@ class SignIn {
       log.info("[SSH Auth] Trying authentication method: {}", next->name);
       attempted.emplace_back(next->name);
       context_.messages.begin_response();
+      has_sent_ = true;
       answer = co_await (this->*next->run)();
-      if (answer && !answer->signed_in) (answer->partial ? accepted : refused).insert((this->*next->proof)());
+      if (answer && !answer->signed_in && has_sent_)
+        (answer->partial ? accepted : refused).insert((this->*next->proof)());
     }
     if (!answer && !connection_.is_open()) {
       auto kind = answer.error().kind;
@@ -224,7 +231,9 @@ class SignIn {
                                     .within(answers->rounds
                                                 ? "Failed to respond to keyboard-interactive prompts"
                                                 : "Failed to start keyboard-interactive authentication"));
-    if (!answer->signed_in && !answer->partial) {
+    has_sent_ = answers->asked;
+    bool is_last = !std::ranges::count(answer->remaining, "password");
+    if (!answer->signed_in && !answer->partial && is_last) {
       want_password();
       co_return sign_in_failed(context_.messages.explain("Keyboard-interactive authentication failed", true));
     }
@@ -376,6 +385,7 @@ class SignIn {
   const SignInContext& context_;
   std::vector<std::string> offered_keys_;  ///< as the user is told
   std::optional<std::string> locked_key_;  ///< the first one that needs its passphrase
+  bool has_sent_ = false;                  ///< whether the last method sent its proof
 };
 
 const std::array<SignIn::Method, 4> SignIn::methods{{
@@ -383,8 +393,9 @@ const std::array<SignIn::Method, 4> SignIn::methods{{
      &SignIn::the_key},
     {"publickey", [](const Credential& credential) { return credential.security_key.has_value(); },
      &SignIn::security_key, &SignIn::the_security_key},
-    {"password", has_password, &SignIn::password, &SignIn::the_password},
+    // PAM's messages to the user come only with the first of these.
     {"keyboard-interactive", has_password, &SignIn::keyboard_interactive, &SignIn::the_password},
+    {"password", has_password, &SignIn::password, &SignIn::the_password},
 }};
 
 }  // namespace
@@ -396,9 +407,15 @@ void HostMessages::add(std::string text) {
   show_(std::move(words));
 }
 
-void HostMessages::begin_response() { before_ += std::exchange(response_, {}); }
+void HostMessages::begin_response(std::string_view question) {
+  notice_ = std::exchange(response_, {});
+  if (!question.empty()) notice_.append(" ").append(question);
+  before_ += notice_;
+}
 
 std::string HostMessages::response() const { return host_message(response_, longest_message); }
+
+std::string HostMessages::notice() const { return host_message(notice_, longest_message); }
 
 std::string HostMessages::explain(std::string reason, bool is_refusal) const {
   auto& words = response_.empty() ? before_ : response_;

@@ -14,16 +14,19 @@ class HostMessages {
   explicit HostMessages(std::function<void(std::string)> show) : show_(std::move(show)) {}
 
   void add(std::string text);
-  /// Called before a password or a key is sent. What follows is the response to it.
-  void begin_response();
+  /// Called before a password or a key is sent. What follows is the response to it. The question is what the
+  /// server asked for, if that wasn't the password by name.
+  void begin_response(std::string_view question = {});
   std::string response() const;
+  /// What came just before, such as that the account is locked.
+  std::string notice() const;
   /// Adds the messages to the reason why sign-in has failed. For the server's refusal, its response is the
   /// better reason.
   std::string explain(std::string reason, bool is_refusal) const;
 
  private:
   std::function<void(std::string)> show_;
-  std::string before_, response_;
+  std::string before_, notice_, response_;
 };
 
 /// What a sign-in needs apart from the credential.

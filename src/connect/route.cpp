@@ -197,9 +197,13 @@ class RouteWalk {
                           [&](SecretKind secret, const std::string& key_id) {
                             WantedSecret wanted{server.target.host_id, secret};
                             if (!key_id.empty()) wanted.keyId = key_id;
-                            auto response = messages_->response();
-                            bool was_sent = secret == SecretKind::password && server.credential.password;
-                            if (was_sent && !response.empty()) wanted.message = std::move(response);
+                            if (secret == SecretKind::password && server.credential.password) {
+                              auto response = messages_->response(), notice = messages_->notice();
+                              if (!response.empty())
+                                wanted.message = std::move(response);
+                              else if (!notice.empty())
+                                wanted.notice = std::move(notice);
+                            }
                             asker_.lacks(std::move(wanted));
                           }};
     if (auto* events = context.listener.events)

@@ -1,4 +1,6 @@
 #include <fstream>
+#include <regex>
+#include <sstream>
 
 #include "rt/threads.h"
 #include "support/road.h"
@@ -169,34 +171,81 @@ TEST_F(SignIn, PassesOnWhatTheHostTellsTheUser) {
   auto echo = [&](std::string_view purpose) {
     return fmt::format("{0} required pam_echo.so file={1}\n{0} required pam_deny.so\n", purpose, notice);
   };
+  std::string refused = "The server refused the password. Offered: publickey, password, keyboard-interactive";
   struct Case {
     std::string config, pam, password, error;
-    bool asks_again = false, asks_with_message = false;
+    std::optional<std::string> asks_with = {};  ///< the part of the question for another password, or ""
+    std::string pam_first = {};
   };
-  for (auto& [config, pam, password, error, asks_again, asks_with_message] : std::initializer_list<Case>{
-           {"", echo("account"), "secret", says},
-           {by_prompt, echo("account"), "secret", says, true, true},
-           {by_prompt, echo("auth"), "secret", says, true, true},
-           {"Banner " + notice, "", "wrong",
-            "The server refused the password. Offered: publickey, password, keyboard-interactive. " + says,
-            true},
+  for (auto& [config, pam, password, error, asks_with, pam_first] : std::initializer_list<Case>{
+           {"", echo("account"), "secret", says, "message"},
+           {by_prompt, echo("account"), "secret", says, "message"},
+           {by_prompt, echo("auth"), "secret", says, "message"},
+           // As for a locked account: the message comes with the question for the password.
+           {"", "auth required pam_deny.so\n", "secret", refused + ". " + says, "notice",
+            "auth required pam_echo.so file=" + notice + "\n"},
+           {"Banner " + notice, "", "wrong", refused + ". " + says, ""},
            {"Banner " + notice, "", "secret", ""},
            {by_prompt, "account required pam_debug.so acct=new_authtok_reqd\n", "secret",
             "vostel cannot answer what the host asks after the password: \"acct=new_authtok_reqd Old "
             "password:\""},
+           {"", "auth required pam_userdb.so db=/none\n", "secret",
+            "vostel cannot answer what the host asks after the password: \"Password:\""},
        }) {
     SCOPED_TRACE(config + pam + password);
-    Sshd server({.config = config, .password = "secret", .pam = pam});
+    Sshd server({.config = config, .password = "secret", .pam = pam, .pam_first = pam_first});
     auto target = host("box", server.port());
     target.authType = SshHostAuthType::password;
     target.password = std::make_shared<SecureString>(std::string(password));
     add(std::move(target));
     EXPECT_EQ(error_of(to("box")), error.empty() ? "" : "Failed to connect: Authentication failed: " + error);
     auto shown = take("ssh-host-message"), wanted = take("ssh-secret-wanted");
-    EXPECT_EQ(shown.size(), error.contains("Old") ? 0 : 1);
+    EXPECT_EQ(shown.size(), error.contains("vostel") ? 0 : 1);
     for (auto& event : shown) EXPECT_EQ(event.at("message"), "Until 18:00. Ask ops@example.com.");
-    EXPECT_EQ(wanted.size(), asks_again ? 1 : 0);
-    for (auto& event : wanted) EXPECT_EQ(event.as_object().contains("message"), asks_with_message);
+    EXPECT_EQ(wanted.size(), asks_with ? 1 : 0);
+    for (auto& event : wanted)
+      for (auto* part : {"message", "notice"})
+        EXPECT_EQ(event.as_object().contains(part), asks_with == part) << part;
+  }
+}
+
+// Keyboard-interactive comes first, as with ssh: some servers refuse every password by the other method.
+TEST_F(SignIn, SendsThePasswordOnceByTheMethodThatAsksForIt) {
+  std::string by_itself = "UsePAM no\n",
+              two_factors = "AuthenticationMethods publickey,password publickey,keyboard-interactive\n";
+  struct Case {
+    std::string config, password;
+    SshHostAuthType type;
+    std::vector<std::string> checked;  ///< according to the server's log
+  };
+  for (auto& [config, password, type, checked] : std::initializer_list<Case>{
+           {"", "secret", SshHostAuthType::password, {"Accepted keyboard-interactive/pam"}},
+           {"", "wrong", SshHostAuthType::password, {"Failed keyboard-interactive/pam"}},
+           {by_itself, "secret", SshHostAuthType::password, {"Accepted password"}},
+           {by_itself, "wrong", SshHostAuthType::password, {"Failed password"}},
+           {two_factors,
+            "secret",
+            SshHostAuthType::publicKey,
+            {"Partial publickey", "Accepted keyboard-interactive/pam"}},
+           {by_itself + two_factors,
+            "secret",
+            SshHostAuthType::publicKey,
+            {"Partial publickey", "Accepted password"}},
+       }) {
+    SCOPED_TRACE(config + password);
+    Sshd server({.config = config, .password = "secret", .authorized_keys = user_key()});
+    auto target = host("box", server.port());
+    target.authType = type;
+    target.password = std::make_shared<SecureString>(std::string(password));
+    add(std::move(target));
+    EXPECT_EQ(error_of(to("box")).empty(), password == "secret");
+    std::vector<std::string> found;
+    std::istringstream log(server.log());
+    for (std::string line; std::getline(log, line);)
+      if (std::smatch match;
+          std::regex_search(line, match, std::regex("^((Accepted|Partial|Failed) \\S+) for")))
+        found.push_back(match[1]);
+    EXPECT_EQ(found, checked);
   }
 }
 

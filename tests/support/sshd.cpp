@@ -75,9 +75,13 @@ Sshd::Sshd(SshdOptions options) {
 
   make_key(key());
   put(folder_ / "authorized_keys", get(folder_ / "key.pub") + options.authorized_keys);
-  put(folder_ / "passwd", "root:x:0:0:root:/root:/bin/sh\nsshd:x:102:65534::/run/sshd:/usr/sbin/nologin\n" +
-                              (user + (":x:" + std::to_string(uid)) + ":" + std::to_string(gid) + "::") +
-                              home().string() + ":/bin/bash\n");
+  std::string hash = "x";
+  if (options.config.contains("UsePAM no")) hash = run_program({"openssl", "passwd", "-6", options.password});
+  std::erase(hash, '\n');
+  put(folder_ / "passwd",
+      "root:x:0:0:root:/root:/bin/sh\nsshd:x:102:65534::/run/sshd:/usr/sbin/nologin\n" +
+          (user + (":" + hash + ":" + std::to_string(uid)) + ":" + std::to_string(gid) + "::") +
+          home().string() + ":/bin/bash\n");
   // Without root rights, a server can't always assign a terminal to the group "tty", and it tries if the
   // group exists.
   put(folder_ / "group", "root:x:0:\nnogroup:x:65534:\n" + std::string(root ? "tty:x:5:\n" : "") +
@@ -102,7 +106,7 @@ Sshd::Sshd(SshdOptions options) {
     config += "UsePAM yes\nKbdInteractiveAuthentication yes\n";
     put(folder_ / "passwords", user + (":" + options.password) + ":sshd\n");
     std::filesystem::create_directory(folder_ / "pam");
-    std::string rules;
+    std::string rules = options.pam_first;
     for (const char* purpose : {"auth", "account", "password", "session"})
       rules += purpose + (" required " + std::string(pam_matrix)) +
                " passdb=" + (folder_ / "passwords").string() + "\n";

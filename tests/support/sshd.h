@@ -14,10 +14,11 @@ struct SshdOptions {
   std::string config;
 
   /// The account's password. With one, the methods "password" and "keyboard-interactive" are offered too.
+  /// With "UsePAM no" in `config`, the server checks it itself, and refuses the latter without a question.
   std::string password;
 
-  /// Lines for the server's PAM rules, after the one that checks the password.
-  std::string pam = {};
+  /// Lines for the server's PAM rules, after the one that checks the password, and before it.
+  std::string pam = {}, pam_first = {};
 
   /// Types as named by ssh-keygen, with the number of bits if there is a choice: "ed25519", "rsa-3072",
   /// "ecdsa-384".

@@ -2679,6 +2679,8 @@ export interface SecretWanted {
   keyId: string | null
   /** what the host responded to the password, if it said anything */
   message?: string
+  /** else what it said before, which may not be the reason */
+  notice?: string
   connectionId: string
 }
 

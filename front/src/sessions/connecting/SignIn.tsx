@@ -14,6 +14,8 @@ interface SignInProps {
   steps: readonly JumpProgress[]
   /** What the host responded to the password that was sent. */
   message: string | undefined
+  /** What it said before, which may not be the reason. */
+  notice: string | undefined
   connect: () => unknown
   giveUp: () => void
 }
@@ -25,10 +27,11 @@ const refusals = {
 const dots = (length: number) => "•".repeat(Math.min(length, 32))
 
 /** Asks for a password or passphrase that isn't in the vault, or that was rejected. */
-export function SignIn({ pane, secret, steps, message, connect, giveUp }: SignInProps) {
+export function SignIn({ pane, secret, steps, message, notice, connect, giveUp }: SignInProps) {
   const { what, whose, length, host, rejected, canSave } = secret
   const [typed, setTyped] = useState<string | null>(null)
   const [keep, setKeep] = useState(() => replacesSaved(secret))
+  const said = message ?? notice
 
   const signIn = async () => {
     await giveSecret(secret, typed, keep)
@@ -45,11 +48,8 @@ export function SignIn({ pane, secret, steps, message, connect, giveUp }: SignIn
     >
       <ForAgent pane={pane} />
       <Way steps={steps} />
-      {message ? (
-        <p role="alert">{sayFor(host.name, message)}</p>
-      ) : (
-        rejected && <p role="alert">{refusals[rejected]}</p>
-      )}
+      {said && <p role="alert">{sayFor(host.name, said)}</p>}
+      {rejected && !message && <p role="alert">{refusals[rejected]}</p>}
       <Group label={what}>
         <input
           type="password"

@@ -57,7 +57,7 @@ export async function askWhatHelps(refusal: Refusal): Promise<void> {
   })
   return ask(() => (
     <SignIn
-      {...{ pane: place, secret, steps, message: wanted.message }}
+      {...{ pane: place, secret, steps, message: wanted.message, notice: wanted.notice }}
       connect={closing(() => connect())}
       giveUp={cancel}
     />
