@@ -179,7 +179,8 @@ TEST_F(TransferTest, RefusesLinksFoldersAndPipes) {
 
 /// The user may sign out during an upload, which closes the connections.
 TEST_F(TransferTest, RemovesAnUnfinishedUploadWhenTheQueueCloses) {
-  write_text(here("file"), text_of(20'000'000));
+  write_text(here("file"), "");
+  fs::resize_file(here("file"), 1'000'000'000);
   auto id = upload("file", "file");
   while (job(id).transferredBytes == 0) context.run_one();
   queue.close();
