@@ -6,7 +6,7 @@ import { useHosts } from "../vault/hosts/store"
 import { Rules, linesOf } from "./Rules"
 import { type Target, folderAround } from "./shares"
 import { updateFrom, useAgents } from "./store"
-import { labelOf, userOfIdentity } from "./sendHosts"
+import { labelOf } from "./sendHosts"
 
 const commands = {
   ask: "Ask before every command",
@@ -118,7 +118,7 @@ function store({ kind, id }: Target, { blocked, rules, ...levels }: Draft, name:
     return call("agents_set_folder_grant", { folderId: id, grant: { ...share, blocked, label: { name } } })
   if (blocked) return call("agents_set_host_blocked", { hostId: id, blocked })
   const host = useHosts.getState().hosts.get(id)
-  const label = host ? labelOf(host, userOfIdentity) : useAgents.getState().state!.hosts[id]!.label
+  const label = host ? labelOf(host) : useAgents.getState().state!.hosts[id]!.label
   return call("agents_set_host_share", { hostId: id, share: { ...share, label } })
 }
 

@@ -1,7 +1,8 @@
 import { expect, test } from "vitest"
 
-import type { AgentsState, SessionState } from "../backend"
+import type { AgentsState, EntrySummary, SessionState } from "../backend"
 import type { Folder, Host } from "../vault/hosts/store"
+import { useKeys } from "../vault/keys/store"
 import { type Part, countForeign, countHidden, drawable, partsOf } from "./hiddenCharacters"
 import { folderAround, sharedRows } from "./shares"
 import { tabShowing } from "./TabOfTerminal"
@@ -13,7 +14,7 @@ const host = (id: string, folderId: string | null): Host => ({
   name: id,
   host: `${id}.example.org`,
   port: 22,
-  username: "",
+  username: "root", // not used beside an identity
   authType: "identity",
   identityId: "me",
   createdAt: 0,
@@ -151,7 +152,8 @@ test("a command that failed isn't shown as approved", () => {
 })
 
 test("the back end receives the address and the user of each host", () => {
-  const tree = treeOf(hosts.values(), folders.values(), (id) => (id === "me" ? "mira" : undefined))
+  useKeys.setState({ identities: new Map([["me", { entryId: "me", username: "mira" } as EntrySummary]]) })
+  const tree = treeOf(hosts.values(), folders.values())
   expect(tree.hosts.web).toEqual({
     folderId: "shop",
     label: { name: "web", hostname: "web.example.org", port: 22, username: "mira" },

@@ -8,7 +8,8 @@ import { followHosts } from "./sendHosts"
 vi.mock("../backend", () => ({ call: vi.fn(async () => null) }))
 
 test("hosts are sent with their users, and not without them while identities load", async () => {
-  const host = { id: "web", name: "web", host: "web", port: 22, username: "", identityId: "me" } as Host
+  const address = { host: "web", port: 22, username: "root" }
+  const host = { id: "web", name: "web", ...address, authType: "identity", identityId: "me" } as Host
   const identity = { entryId: "me", username: "mira" } as EntrySummary
   const started = vi.fn()
   const stop = followHosts(started)

@@ -1,28 +1,21 @@
 import { type AgentsTree, type HostLabel, call } from "../backend"
 import { oneAtATime } from "../ui/oneAtATime"
+import { userOn } from "../vault/hosts/signIn"
 import { type Folder, type Host, useHosts } from "../vault/hosts/store"
 import { useKeys } from "../vault/keys/store"
 
-type UserOf = (identityId: string | undefined) => string | undefined
-
-export function labelOf({ name, host, port, username, identityId }: Host, userOf: UserOf): HostLabel {
-  const user = username || userOf(identityId)
-  return { name, hostname: host, port, ...(user && { username: user }) }
+export function labelOf(host: Host): HostLabel {
+  const username = userOn(host)
+  return { name: host.name, hostname: host.host, port: host.port, ...(username && { username }) }
 }
 
-export const userOfIdentity: UserOf = (id) => useKeys.getState().identities.get(id ?? "")?.username
-
 /** Returns the hosts and folders in the form that the back end needs for checking agents' rules. */
-export function treeOf(
-  hosts: Iterable<Host>,
-  folders: Iterable<Folder>,
-  userOf: UserOf = userOfIdentity,
-): AgentsTree {
+export function treeOf(hosts: Iterable<Host>, folders: Iterable<Folder>): AgentsTree {
   const tree: AgentsTree = { hosts: {}, folders: {} }
   for (const host of hosts)
     tree.hosts[host.id] = {
       ...(host.folderId && { folderId: host.folderId }),
-      label: labelOf(host, userOf),
+      label: labelOf(host),
     }
   for (const { id, name, parentId } of folders) tree.folders[id] = { name, ...(parentId && { parentId }) }
   return tree

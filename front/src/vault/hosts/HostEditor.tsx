@@ -11,7 +11,7 @@ import { JumpHosts } from "./JumpHosts"
 import { SignInFields } from "./SignInFields"
 import { parseAddress } from "./address"
 import { removeHosts } from "./remove"
-import { signInWithKey } from "./signIn"
+import { signInWithKey, userOn } from "./signIn"
 import { readHost } from "./changeHost"
 import { type HostDraft, draftOf, losesPassword, saveHost } from "./saveHosts"
 import { useHosts } from "./store"
@@ -104,7 +104,8 @@ export function HostEditor(props: HostEditorProps) {
           <input
             spellCheck={false}
             aria-label="User"
-            value={draft.username}
+            disabled={draft.authType === "identity"}
+            value={userOn(draft)}
             onChange={(event) => set({ username: event.target.value })}
           />
           <Port label="Port" value={draft.port || null} change={(port) => set({ port: port ?? 0 })} />

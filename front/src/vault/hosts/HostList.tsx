@@ -9,6 +9,7 @@ import { useEveryMinute } from "../../ui/useEveryMinute"
 import { ago, counted, plain } from "../../ui/text"
 import { type HostState, useHostStates } from "../../workspace/paneState"
 import { UnreadableEntries } from "../Unreadable"
+import { useKeys } from "../keys/store"
 import { parseAddress } from "./address"
 import { addressOf, foundLines, linesAt, marked } from "./search"
 import { useHosts } from "./store"
@@ -171,6 +172,7 @@ export function HostList({
 /** The rows that match a query, or all. */
 function useRows(query: string): Row[] {
   const { hosts, folders } = useHosts()
+  const { identities } = useKeys() // some hosts are found by their identity's user
   const { value: closed } = useClosedFolders()
   return useMemo((): Row[] => {
     const lines = treeLines(hosts.values(), folders, new Set(query ? [] : closed))
@@ -179,7 +181,7 @@ function useRows(query: string): Row[] {
     const there = linesAt(lines, query)
     const isNew = !/\s/.test(parseAddress(query).host) && !there.length
     return isNew ? [...found, { kind: "new", address: query.trim() }] : found.length ? found : there
-  }, [hosts, folders, query, closed])
+  }, [hosts, folders, identities, query, closed])
 }
 
 /** Manages which rows are selected. `at` is the key of the row with the cursor. */

@@ -9,6 +9,7 @@ import {
 import { deleting, inTurn, inserting } from "../entries"
 import { clearHostKey } from "./changeHost"
 import { wayOf } from "./route"
+import { userOn } from "./signIn"
 import { type Host, endpointOf, useHosts } from "./store"
 
 // The accepted host keys, with the times at which they were seen. They are only for display and comparison: the back
@@ -73,7 +74,7 @@ async function note({ hostId, fingerprint, hostKeyType }: AcceptedKey) {
   const writing = await writingHostKey(userId, {
     ...placeOf(host),
     ...{ fingerprint, hostKeyType, algorithm: "sha256" },
-    ...{ hostName: host.name, username: host.username, hostEntryId: hostId },
+    ...{ hostName: host.name, username: userOn(host), hostEntryId: hostId },
     ...(before && { id: before.id }),
     ...(before && isSame && { firstSeen: before.firstSeen, seenCount: before.seenCount + 1 }),
     history: before && !isSame ? [...history, { ...before, replacedAt: now }] : history,

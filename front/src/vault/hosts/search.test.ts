@@ -1,7 +1,9 @@
 import { expect, test } from "vitest"
 
+import type { EntrySummary } from "../../backend"
+import { useKeys } from "../keys/store"
 import type { Folder, Host } from "./store"
-import { foundLines, linesAt, marked } from "./search"
+import { addressOf, foundLines, linesAt, marked } from "./search"
 import { inOrder, nameOf, treeLines } from "./tree"
 
 const host = (name: string, address: string, username = "root", folderId: string | null = null): Host => ({
@@ -51,6 +53,17 @@ test.each([
 ])("the address %s finds its hosts", (address, names) =>
   expect(linesAt(lines, address).map(nameOf)).toEqual(names),
 )
+
+test("a host with an identity is shown and found with the identity's user", () => {
+  useKeys.setState({ identities: new Map([["me", { entryId: "me", username: "alice" } as EntrySummary]]) })
+  const shop: Host = { ...host("shop", "10.0.0.6", "deploy"), authType: "identity", identityId: "me" }
+  const lines = treeLines([shop], new Map(), new Set())
+  expect(addressOf(shop)).toBe("alice@10.0.0.6")
+  for (const [user, count] of [["alice", 1] as const, ["deploy", 0] as const]) {
+    expect(foundLines(lines, new Map(), user)).toHaveLength(count)
+    expect(linesAt(lines, `${user}@10.0.0.6`)).toHaveLength(count)
+  }
+})
 
 test("all words count, and those that only the folder has count less", () => {
   const folders = new Map([["c", { id: "c", name: "Customer 125", parentId: null, createdAt: 0 }]])

@@ -1,13 +1,16 @@
 import { plain } from "../../ui/text"
 import { parseAddress } from "./address"
+import { type SignIn, userOn } from "./signIn"
 import type { Folder, Host } from "./store"
 import { type Line, byName, nameOf } from "./tree"
 
 const wordsOf = (query: string) => query.toLowerCase().split(/\s+/).filter(Boolean)
 
 /** "deploy@db-1.example.org:2222" */
-export const addressOf = ({ username, host, port }: Pick<Host, "username" | "host" | "port">) =>
-  plain(`${username && `${username}@`}${host}${port === 22 ? "" : `:${port}`}`)
+export function addressOf(host: Pick<Host, "username" | "host" | "port"> & Partial<SignIn>) {
+  const user = userOn(host)
+  return plain(`${user && `${user}@`}${host.host}${host.port === 22 ? "" : `:${host.port}`}`)
+}
 
 /** The texts that a search looks at. The first ones count most. */
 const textsOf = (line: Line) =>
@@ -54,7 +57,7 @@ export function linesAt(lines: Line[], address: string): Line[] {
     (line) =>
       line.kind === "host" &&
       line.host.host.toLowerCase() === host.toLowerCase() &&
-      (username ?? line.host.username) === line.host.username &&
+      (username === undefined || username === userOn(line.host)) &&
       (port ?? line.host.port) === line.host.port,
   )
 }

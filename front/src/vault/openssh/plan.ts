@@ -1,5 +1,6 @@
 import type { ConfigScan, EntrySummary, ScannedHost, ScannedKey } from "../../backend"
 import { nameOf } from "../../ui/paths"
+import { userOn } from "../hosts/signIn"
 import type { Host } from "../hosts/store"
 
 /** A host of the configuration. */
@@ -47,7 +48,7 @@ function placesOf(hosts: readonly Host[]) {
   const addressOf = ({ host, port }: Host) => address(host, port)
   return new Map(
     hosts.flatMap((host) => {
-      const place = [addressOf(host), host.username, wayTo(host, jumpsOf, addressOf)]
+      const place = [addressOf(host), userOn(host), wayTo(host, jumpsOf, addressOf)]
       return [
         [JSON.stringify(place), host],
         [JSON.stringify([...place, host.name]), host],
