@@ -7,6 +7,7 @@
 #include "base/file.h"
 #include "sessions/root/swapper.h"
 #include "support/agent_page.h"
+#include "support/relay.h"
 
 namespace vostel::agents {
 namespace {
@@ -756,6 +757,39 @@ TEST(Agents, TypeOnlyOnTheLineThatTheUserHasSeen) {
   answer(page, question(page), "once");
   EXPECT_EQ(typing.get().text, "Sent. Read the output with terminal_read.");
   while (!fs::exists(page.server.home() / "ran")) std::this_thread::sleep_for(std::chrono::milliseconds(5));
+}
+
+TEST(Agents, TypeOnFarHostsWithoutLosingApprovals) {
+  AgentPage page({{"commands", "allowlist"}, {"files", "none"}});
+  test::Relay far(page.server.port(), std::chrono::milliseconds(250));
+  page.add_host("box", far.port());
+  auto terminal = open_behind(page, "tab");
+  auto type = [&](std::string text) {
+    return page.begin("terminal_send", {{"terminal_id", terminal}, {"text", text}, {"enter", true}});
+  };
+  auto allow = [&, columns = 100]() mutable {
+    auto asked = question(page);
+    // The user looks at the terminal, whose tab has another size.
+    page.backend.call("ssh_resize_terminal", {{"sessionId", "tab"}, {"cols", ++columns}, {"rows", 40}});
+    std::this_thread::sleep_for(std::chrono::seconds(1));
+    answer(page, asked, "once");
+  };
+  constexpr auto sent = "Sent. Read the output with terminal_read.";
+
+  // The agent doesn't wait for the results before it types more.
+  auto first = type("sleep 1");
+  auto second = type("printf notes:; cat >notes");
+  allow();
+  allow();
+  EXPECT_EQ(first.get().text, sent);
+  EXPECT_EQ(second.get().text, sent);
+
+  // What interrupts the program is still on its way when the user answers.
+  auto note = type("touch ran");
+  auto asked = question(page);
+  EXPECT_EQ(page.call("terminal_send", {{"terminal_id", terminal}, {"key", "ctrl_c"}}).text, sent);
+  answer(page, asked, "once");
+  EXPECT_THAT(note.get().text, StartsWith("The terminal has changed since the user was asked"));
 }
 
 // The shell would show the rest of a password.

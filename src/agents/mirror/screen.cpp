@@ -47,7 +47,7 @@ Screen::Position Screen::cursor() const {
 }
 
 Screen::Line Screen::cursor_line() const {
-  return {passed_ + cursor_.row, text_of(rows_[cursor_.row]), takes_pastes_};
+  return {passed_ + cursor_.row, cursor_.column, text_of(rows_[cursor_.row]), takes_pastes_, paste_settings_};
 }
 
 /// Returns the row's text without trailing blanks.
@@ -331,6 +331,7 @@ void Screen::set_mode(const Sequence& sequence, bool on) {
         break;
       case 2004:
         takes_pastes_ = on;
+        ++paste_settings_;
         break;
     }
   }

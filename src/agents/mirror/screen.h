@@ -29,8 +29,12 @@ class Screen {
   /// The line with the cursor. Its number also counts the lines that are no longer on the screen.
   struct Line {
     uint64_t number;
+    size_t column;  ///< of the cursor
     std::string text;
     bool takes_pastes;  ///< whether the program knows what is pasted, as shells do. Few others do.
+    /// How often a program has set that. Shells do it for each command, so a file that draws a prompt can't
+    /// pass for the next one.
+    uint64_t paste_settings;
     bool operator==(const Line&) const = default;
   };
   Line cursor_line() const;
@@ -84,6 +88,7 @@ class Screen {
   uint64_t passed_ = 0;                   ///< the number of lines that have left the screen
   std::vector<bool> tabs_;
   bool alternate_ = false, autowrap_ = true, insert_ = false, newline_ = false, takes_pastes_ = false;
+  uint64_t paste_settings_ = 0;
   char32_t last_printed_ = 0;
 };
 

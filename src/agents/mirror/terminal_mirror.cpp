@@ -6,6 +6,10 @@ namespace vostel::agents {
 
 void TerminalMirror::feed(ByteView output) {
   screen_.write(output);
+  if (auto line = screen_.cursor_line(); line != line_) {
+    line_ = std::move(line);
+    line_changed_ = std::chrono::steady_clock::now();
+  }
   append(unread_, output);
   if (unread_.size() > most_unread) {
     size_t too_much = unread_.size() - most_unread;

@@ -26,6 +26,10 @@ class TerminalMirror {
   bool ended() const { return ended_; }
 
   Screen::Line cursor_line() const { return screen_.cursor_line(); }
+  /// For how long output hasn't changed that line.
+  std::chrono::steady_clock::duration calm() const {
+    return std::chrono::steady_clock::now() - line_changed_;
+  }
 
   struct Reading {
     std::string output;  ///< as plain text
@@ -47,6 +51,8 @@ class TerminalMirror {
 
   rt::Signal changed_;
   Screen screen_;
+  Screen::Line line_ = screen_.cursor_line();
+  std::chrono::steady_clock::time_point line_changed_ = std::chrono::steady_clock::now();
   PlainOutput plain_;
   Bytes unread_;
   uint64_t dropped_ = 0;

@@ -12,7 +12,10 @@ using Clock = std::chrono::steady_clock;
 constexpr auto open_limit = 120s, confirm_limit = 30s, confirmation_lasts = 300s;
 constexpr auto first_look = 500ms;
 constexpr auto between_looks = 200ms;
-constexpr int most_looks = 10;
+constexpr auto settle_limit = 30s, response_limit = 3s;
+/// After being calm for so long, these probably wait for input: a shell, a program that has printed a
+/// question, and one that hasn't.
+constexpr Clock::duration calm_prompt = 200ms, calm_question = 2s, calm_silence = 10s;
 constexpr auto typing_pause = 10s;  ///< after this, the user has probably finished typing
 
 constexpr std::string_view interrupt = "\x03";
@@ -96,16 +99,44 @@ Task<std::optional<TerminalMirror::Reading>> look(std::shared_ptr<AgentTerminal>
   co_return terminal->mirror->read(with_screen);
 }
 
-/// Returns the line with the cursor, once the terminal's program has finished printing it: a prompt, for
-/// example. Doesn't wait long for that.
-Task<Screen::Line> find_cursor_line(std::shared_ptr<AgentTerminal> terminal) {
-  auto line = terminal->mirror->cursor_line();
-  for (int looks = 0; looks < most_looks; ++looks) {
-    co_await rt::sleep_for(between_looks);
-    if (line == terminal->mirror->cursor_line()) break;
-    line = terminal->mirror->cursor_line();
+/// What a terminal showed when the user was asked about input. The user allows it for the program that waits
+/// for it there. Another one may run it as a command.
+struct Seen {
+  std::shared_ptr<AgentTerminal> terminal;
+  rt::Mutex::Lock turn;
+  Screen::Line line = {};
+  uint64_t inputs = 0;
+
+  /// Input may already be on its way when the screen still looks the same.
+  bool is_current(const sessions::Terminal& session) const {
+    return inputs == session.inputs() && line == terminal->mirror->cursor_line();
   }
-  co_return line;
+};
+
+/// Waits until the terminal shows the results of all earlier input, such as the next prompt. If the user were
+/// asked sooner, they would allow something that can't be sent any more.
+Task<Result<Seen>> settle(std::shared_ptr<AgentTerminal> terminal,
+                          std::shared_ptr<sessions::Terminal> session) {
+  Seen seen{terminal, co_await terminal->question->lock()};
+  auto& mirror = *terminal->mirror;
+  auto latest = Clock::now() + settle_limit;
+  while (session && session->connection() && !mirror.ended()) {
+    seen.inputs = session->inputs();
+    co_await session->connection()->ssh().catch_up(response_limit);
+    Clock::duration needed;
+    do {
+      co_await rt::sleep_for(between_looks);  // the echo comes right after the server's response
+      seen.line = mirror.cursor_line();
+      needed = seen.line.takes_pastes ? calm_prompt : seen.line.text.empty() ? calm_silence : calm_question;
+    } while (mirror.calm() < needed && Clock::now() < latest && !mirror.ended());
+    if (seen.is_current(*session) && mirror.calm() >= std::min(needed, calm_question)) co_return seen;
+    if (Clock::now() >= latest)
+      co_return fail(
+          "This terminal keeps changing, so the user was not asked. Read it with terminal_read, and try "
+          "again "
+          "when it waits for input.");
+  }
+  co_return fail("This terminal was closed.");
 }
 
 /// Asks the window to open a terminal, and assigns it to the agent.
@@ -176,19 +207,21 @@ Task<ToolResult> terminal_send(Toolbox& box, Agent agent, TerminalSendArgs args)
       terminal->id};
   auto question = errand.question(ApprovalKind::terminalInput);
   question.keys = std::move(visible.keys);
-  // The user allows input for the program that waits for it on this line. Another one may run it as a
-  // command.
-  auto asked_at = std::make_shared<Screen::Line>();
-  auto prepare = [terminal, asked_at, usable](Errand&, Approval&) -> Task<Result<void>> {
-    *asked_at = co_await find_cursor_line(terminal);
-    co_return usable();
-  };
-  auto send = [&box, terminal, asked_at, input = *input](const Errand& errand) -> Task<ActionResult> {
+  auto seen = std::make_shared<std::optional<Seen>>();
+  Errands::Prepare prepare;
+  if (*input != interrupt)
+    prepare = [&box, terminal, seen, usable](Errand&, Approval&) -> Task<Result<void>> {
+      auto settled = co_await settle(terminal, box.terminals.session_of(*terminal));
+      CO_TRY(usable());
+      *seen = CO_TRY(std::move(settled));
+      co_return Result<void>();
+    };
+  auto send = [&box, terminal, seen, input = *input](const Errand& errand) -> Task<ActionResult> {
     if (terminal->taken_over) co_return ActionResult::failed(std::string(taken_over));
     auto session = box.terminals.session_of(*terminal);
     if (!session)
       co_return ActionResult::failed("Could not send: Session not found: " + terminal->session_id);
-    if (!errand.unasked && input != interrupt && *asked_at != terminal->mirror->cursor_line())
+    if (*seen && !(*seen)->is_current(*session))
       co_return ActionResult::failed(
           "The terminal has changed since the user was asked, so nothing was sent. Read it with "
           "terminal_read before you try again.");

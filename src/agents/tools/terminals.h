@@ -3,6 +3,7 @@
 #include "agents/access/approvals.h"
 #include "agents/access/settings.h"
 #include "agents/mirror/terminal_mirror.h"
+#include "rt/mutex.h"
 #include "sessions/terminal/terminals.h"
 
 namespace vostel::agents {
@@ -14,6 +15,8 @@ struct AgentTerminal {
   Agent agent;
   std::vector<std::string> teams;  ///< of the host and its jump hosts
   std::shared_ptr<TerminalMirror> mirror;
+  /// Held while the user is asked about input, as the input before may change what the terminal shows.
+  std::unique_ptr<rt::Mutex> question = std::make_unique<rt::Mutex>();
   bool taken_over = false;  ///< no longer belongs to the agent
   std::chrono::steady_clock::time_point confirmed,
       ended_at{};  ///< `confirmed` is when the window last allowed the route

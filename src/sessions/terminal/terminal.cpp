@@ -58,6 +58,11 @@ Task<Result<void>> Terminal::in_turn(Send send, std::string_view failure) {
 }
 
 Task<Result<void>> Terminal::write(SecretBytes data) {
+  ++inputs_;
+  return send(std::move(data));
+}
+
+Task<Result<void>> Terminal::send(SecretBytes data) {
   if (!unanswered_since_) {
     unanswered_since_ = std::chrono::steady_clock::now();
     typed_.notify_all();
@@ -79,8 +84,8 @@ Task<> Terminal::doubts() {
 Task<Result<void>> Terminal::type(SecretBytes data) {
   // Screens also send responses to the program, all of which begin with Escape.
   auto text = as_text(data);
-  if (!text.starts_with('\x1b') || text.starts_with(paste_begins))
-    last_key_ = std::chrono::steady_clock::now();
+  if (text.starts_with('\x1b') && !text.starts_with(paste_begins)) return send(std::move(data));
+  last_key_ = std::chrono::steady_clock::now();
   return write(std::move(data));
 }
 

@@ -66,8 +66,10 @@ class Terminal final : public Session {
   /// Input and size changes reach the shell in the order of the calls. The errors don't say yet what was
   /// tried.
   Task<Result<void>> write(SecretBytes data);
-  /// The same for what a page sends.
+  /// The same for what a page sends: keys, and responses of its screen.
   Task<Result<void>> type(SecretBytes data);
+  /// How often anyone has written or typed text.
+  uint64_t inputs() const { return inputs_; }
   /// Whether the user has typed text within this time.
   bool was_typed_into(std::chrono::steady_clock::duration time) const;
   Task<Result<void>> resize(uint32_t columns, uint32_t rows);
@@ -85,6 +87,7 @@ class Terminal final : public Session {
   Task<Result<void>> disconnect();
 
  private:
+  Task<Result<void>> send(SecretBytes data);
   template <class Send>
   Task<Result<void>> in_turn(Send send, std::string_view failure);
 
@@ -99,6 +102,7 @@ class Terminal final : public Session {
   std::optional<std::chrono::steady_clock::time_point> unanswered_since_;  ///< when text was typed
   uint32_t columns_ = 80, rows_ = 24;
   std::optional<std::chrono::steady_clock::time_point> last_key_;
+  uint64_t inputs_ = 0;
   rt::Cancel closed_;
 };
 

@@ -64,6 +64,10 @@ Task<bool> Connection::responds(std::chrono::milliseconds limit) {
   return run_on(state_->strand, state_, state_->responds(limit));
 }
 
+Task<> Connection::catch_up(std::chrono::milliseconds limit) {
+  return run_on(state_->strand, state_, state_->catch_up(limit));
+}
+
 Task<> Connection::probe(std::chrono::milliseconds limit) {
   return run_on(state_->strand, state_, state_->probe(limit));
 }

@@ -92,7 +92,9 @@ class Connection {
 
   /// Asks the server for a response now, and returns whether it has sent anything within `limit`.
   Task<bool> responds(std::chrono::milliseconds limit);
-  /// The same, but ends the connection as `timed_out` if nothing came.
+  /// Waits until the server has received everything that was sent before this call, at most for `limit`.
+  Task<> catch_up(std::chrono::milliseconds limit);
+  /// Like responds(), but ends the connection as `timed_out` if nothing came.
   Task<> probe(std::chrono::milliseconds limit);
 
   /// Sends a disconnect message and ends the connection. Fails with `timed_out` if the message couldn't be

@@ -84,7 +84,7 @@ Task<> ConnectionState::keep_alive(std::shared_ptr<ConnectionState> self) {
     } else if (unanswered == keep_alive_attempts) {
       self->end(silent());
     } else {
-      self->send(GlobalRequest{"keepalive@openssh.com", true});
+      self->ask_for_response();
       asked = Clock::now();
       ++unanswered;
     }
@@ -117,14 +117,27 @@ Task<> ConnectionState::ended() {
 Task<bool> ConnectionState::responds(std::chrono::milliseconds limit) {
   if (end_) co_return false;
   auto asked = std::chrono::steady_clock::now();
-  send(GlobalRequest{"keepalive@openssh.com", true});
+  ask_for_response();
   co_await rt::within(limit, [](ConnectionState& state, auto asked) -> Task<> {
     while (!state.end_ && state.transport_->last_heard() < asked) co_await state.changed_.wait();
   }(*this, asked));
   co_return !end_ && transport_->last_heard() >= asked;
 }
 
+Task<> ConnectionState::catch_up(std::chrono::milliseconds limit) {
+  ask_for_response();
+  co_await rt::within(limit, [](ConnectionState& state, uint64_t request) -> Task<> {
+    while (!state.end_ && state.responses_ < request) co_await state.changed_.wait();
+  }(*this, asked_));
+}
+
+void ConnectionState::ask_for_response() {
+  send(GlobalRequest{"keepalive@openssh.com", true});
+  ++asked_;
+}
+
 Result<> ConnectionState::on_response() {
+  ++responses_;
   changed_.notify_all();
   return {};
 }

@@ -72,6 +72,7 @@ class ConnectionState : public std::enable_shared_from_this<ConnectionState> {
 
   Task<> ended();
   Task<bool> responds(std::chrono::milliseconds limit);
+  Task<> catch_up(std::chrono::milliseconds limit);
   Task<> probe(std::chrono::milliseconds limit);
   Task<Result<>> disconnect(uint32_t reason, std::string text, std::string language);
 
@@ -80,6 +81,7 @@ class ConnectionState : public std::enable_shared_from_this<ConnectionState> {
   static Task<> receive_all(std::shared_ptr<ConnectionState> self);
   static Task<> keep_alive(std::shared_ptr<ConnectionState> self);
   Task<Result<Bytes>> answer();
+  void ask_for_response();
   void end(Error reason);
 
   Result<> handle(ByteView message);
@@ -114,6 +116,8 @@ class ConnectionState : public std::enable_shared_from_this<ConnectionState> {
   std::optional<Error> end_;
   bool leaving_ = false;  ///< we sent a disconnect message: ignore errors from now on
   rt::Signal changed_;    ///< an answer has arrived, or the connection has ended
+
+  uint64_t asked_ = 0, responses_ = 0;  ///< to ask_for_response(); the server keeps their order
 
   bool awaits_answer_ = false;
   bool service_accepted_ = false;

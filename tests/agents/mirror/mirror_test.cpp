@@ -65,8 +65,10 @@ TEST(Screen, AppliesCursorAndEditingSequences) {
 }
 
 TEST(Screen, TellsEachLineFromTheNextWithTheSameText) {
-  for (std::string_view output : {"\r\n$ ", "\r\n\n\n\n$ ", "\r\n\x1b[H\x1b[2J$ ", "\r\x1b[Knotes: "}) {
-    for (std::string_view before : {"$ ", "\n\n\n$ "}) {
+  // A file may have drawn the shell's next prompt before the shell does.
+  for (std::string_view output :
+       {"\r\n$ ", "\r\n\n\n\n$ ", "\r\n\x1b[H\x1b[2J$ ", "\r\x1b[Knotes: ", "\r", "\r\x1b[?2004h$ "}) {
+    for (std::string_view before : {"$ ", "\n\n\n$ ", "\x1b[?2004h$ "}) {
       Screen screen;
       screen.resize(4, 10);
       screen.write(as_bytes(before));
