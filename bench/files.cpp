@@ -9,7 +9,7 @@
 #include "base/file.h"
 #include "distant_port.h"
 #include "peer.h"
-#include "sessions/files/folder_transfer.h"
+#include "sessions/files/prepare_folder.h"
 #include "sessions/files/remote_files.h"
 #include "support/must.h"
 #include "wire/keys/key_file.h"

@@ -1,5 +1,5 @@
-#include "account/active_account.h"
 #include "account/command_groups.h"
+#include "account/last_account.h"
 #include "account/local_vault.h"
 #include "account/session_key.h"
 #include "account/store/registry.h"

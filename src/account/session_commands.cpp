@@ -1,6 +1,6 @@
-#include "account/active_account.h"
 #include "account/command_groups.h"
 #include "account/held_database.h"
+#include "account/last_account.h"
 #include "account/session_key.h"
 #include "account/store/restore.h"
 #include "base/log.h"

@@ -1,7 +1,7 @@
 #include "agents/tools/root_files.h"
 
 #include "base/log.h"
-#include "connect/programs/elevation.h"
+#include "connect/programs/root_access.h"
 
 namespace vostel::agents {
 namespace {

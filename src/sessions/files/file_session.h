@@ -1,8 +1,8 @@
 #pragma once
 
 #include "connect/connector.h"
-#include "connect/programs/elevation.h"
 #include "connect/programs/program_room.h"
+#include "connect/programs/root_access.h"
 #include "rt/mutex.h"
 #include "sessions/files/page_path.h"
 #include "sessions/files/remote_files.h"

@@ -1,7 +1,7 @@
 #include "sessions/files/answer.h"
 #include "sessions/files/commands.h"
-#include "sessions/files/folder_transfer.h"
 #include "sessions/files/local_work.h"
+#include "sessions/files/prepare_folder.h"
 #include "sessions/files/watched_copies.h"
 #include "update/mandatory_gate.h"
 

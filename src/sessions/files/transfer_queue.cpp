@@ -2,7 +2,7 @@
 
 #include "base/log.h"
 #include "base/random.h"
-#include "sessions/files/folder_transfer.h"
+#include "sessions/files/prepare_folder.h"
 #include "sessions/files/put_file.h"
 
 namespace vostel::sessions {

@@ -4,7 +4,7 @@
 #include <csignal>
 
 #include "file_test.h"
-#include "sessions/files/folder_transfer.h"
+#include "sessions/files/prepare_folder.h"
 
 namespace vostel::sessions {
 namespace {

@@ -1,4 +1,4 @@
-#include "account/active_account.h"
+#include "account/last_account.h"
 
 #include <gtest/gtest.h>
 

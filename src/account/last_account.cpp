@@ -1,4 +1,4 @@
-#include "account/active_account.h"
+#include "account/last_account.h"
 
 #include "account/command_groups.h"
 #include "account/held_database.h"

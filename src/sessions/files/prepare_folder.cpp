@@ -1,4 +1,4 @@
-#include "sessions/files/folder_transfer.h"
+#include "sessions/files/prepare_folder.h"
 
 #include "base/clock.h"
 #include "base/file.h"

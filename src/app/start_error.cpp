@@ -1,4 +1,4 @@
-#include "app/failed_start.h"
+#include "app/start_error.h"
 
 #include <iostream>
 

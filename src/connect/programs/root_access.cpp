@@ -1,4 +1,4 @@
-#include "connect/programs/elevation.h"
+#include "connect/programs/root_access.h"
 
 #include <algorithm>
 #include <ranges>
