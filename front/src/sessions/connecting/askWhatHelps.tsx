@@ -1,6 +1,7 @@
 import type { ErrorKind, SecretWanted } from "../../backend"
 import { type OpenQuestion, closeQuestion, openQuestion } from "../../ui/questions"
 import { reasonOf } from "../../ui/text"
+import { hostDeleted, useHosts } from "../../vault/hosts/store"
 import { ConnectAsQuestion } from "./ConnectAsQuestion"
 import { KeyGone } from "./KeyGone"
 import { SignIn } from "./SignIn"
@@ -36,6 +37,8 @@ export async function askWhatHelps(refusal: Refusal): Promise<void> {
     closeQuestion(id)
     return then()
   }
+  const { hosts, unreadable, loading, error } = useHosts.getState()
+  if (!hosts.has(hostId) && !loading && !error && !unreadable.length) return void giveUp(hostDeleted)
   const gone = keyGone(hostId, kind, chosen)
   const isChosen = !!gone && gone.host.id in chosen.identities
   if (isChosen || kind === "identityNeeded") {

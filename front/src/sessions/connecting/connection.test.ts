@@ -58,4 +58,8 @@ test("a rejected sign-in asks for the missing secret, and the question closes wi
   expect(useProgress.getState()).toEqual({}) // the secret that was asked for is forgotten
   refuse()
   expect(giveUp).toHaveBeenCalledExactlyOnceWith("Authentication failed")
+
+  useHosts.setState({ hosts: new Map(), loading: false })
+  refuse()
+  expect(giveUp).toHaveBeenLastCalledWith("This host no longer exists.")
 })

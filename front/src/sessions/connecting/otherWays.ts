@@ -58,12 +58,13 @@ export function waysOn(tab: SessionTab, failed: boolean, connect: () => unknown)
     },
   }
 
+  const mayChange = failed && hostId && hosts.has(hostId)
   const isOneOfSeveral = status === "error" && all().length > 1
   const connectAll = { label: "Reconnect all", act: () => all().forEach(({ connect }) => connect()) }
   return [
     again,
-    ...(failed && hostId ? [edit] : []),
-    ...(failed && hostId && mayConnectAs ? [connectAs] : []),
+    ...(mayChange ? [edit] : []),
+    ...(mayChange && mayConnectAs ? [connectAs] : []),
     ...(failed && needsTerminal ? [terminal] : []),
     ...(isOneOfSeveral ? [connectAll] : []),
   ]

@@ -1,16 +1,18 @@
 import type { NewTab, TabUpdates } from "../../backend"
-import { useHosts } from "../../vault/hosts/store"
+import { userOn } from "../../vault/hosts/signIn"
+import { hostDeleted, useHosts } from "../../vault/hosts/store"
 import { asSaved } from "../connecting/connectAs"
 
 /** Returns a tab that connects to a host when it's first shown, with the user's choices for this connection. */
 export function terminalOn(hostId: string, chosen = asSaved): NewTab & TabUpdates {
-  const { name, host, port, username, icon } = useHosts.getState().hosts.get(hostId)!
+  const host = useHosts.getState().hosts.get(hostId)
+  if (!host) throw hostDeleted
   const metadata = {
-    hostname: host,
-    port,
-    username,
-    hostIcon: icon ?? null,
+    hostname: host.host,
+    port: host.port,
+    username: userOn(host),
+    hostIcon: host.icon ?? null,
     connectAs: chosen === asSaved ? null : JSON.stringify(chosen),
   }
-  return { title: name, tabType: "ssh", status: "connecting", hostId, metadata }
+  return { title: host.name, tabType: "ssh", status: "connecting", hostId, metadata }
 }

@@ -1,5 +1,6 @@
 import { ask } from "../../ui/questions"
 import { counted, firstOf } from "../../ui/text"
+import { useWorkspace } from "../../workspace/workspace"
 import { deleteFolder } from "./folders"
 import { addressOf } from "./search"
 import { deleteHosts } from "./saveHosts"
@@ -38,7 +39,12 @@ export async function removeHosts(hosts: Host[]) {
       ? [first!.name, `Its address is ${addressOf(first!)}.`, "it"]
       : [counted(hosts.length, "host"), `${namesOf(hosts)}.`, "them"]
   const unreachable = through.length > 0 && `${namesOf(through)} can’t be reached without ${it}.`
-  const text = [what, lostWith(hosts), unreachable].filter(Boolean).join(" ")
+  const open = Object.values(useWorkspace.getState().tabs).filter(
+    ({ hostId, status }) => status === "connected" && ids.includes(hostId ?? ""),
+  )
+  const ending =
+    open.length > 0 && `${counted(open.length, "open session")} will continue, but can’t reconnect.`
+  const text = [what, lostWith(hosts), unreachable, ending].filter(Boolean).join(" ")
   if (!(await ask({ title: `Delete ${title}?`, text, yes: "Delete" }))) return
   await deleteHosts(ids)
   ids.forEach(close)

@@ -35,6 +35,9 @@ const nothing: Hosts = {
   loading: true,
 }
 
+/** What a tab of a deleted host says when it should connect. */
+export const hostDeleted = "This host no longer exists."
+
 export const useHosts = create<Hosts>(() => nothing)
 
 /** Loads all hosts of a vault into the store, with any errors. The hosts that were loaded before stay until then. */

@@ -7,7 +7,10 @@ import { type Host, useHosts } from "../hosts/store"
 import { removeKey } from "./remove"
 import { useKeys } from "./store"
 
-vi.mock("../../ui/questions", () => ({ ask: vi.fn(async () => false) }))
+vi.mock("../../ui/questions", async (original) => ({
+  ...(await original<object>()),
+  ask: vi.fn(async () => false),
+}))
 
 test.each([
   ["another key is left", ["a", "b"], "a", undefined],
