@@ -41,19 +41,27 @@ export function Menu() {
 
 const steps: Record<string, (index: number, count: number) => number> = {
   ArrowDown: (index, count) => (index + 1) % count,
-  ArrowUp: (index, count) => (index + count - 1) % count,
+  ArrowUp: (index, count) => (index > 0 ? index : count) - 1,
   Home: () => 0,
   End: (_, count) => count - 1,
 }
 
-/** Returns the next line that begins with a letter. */
-const lineWith = (letter: string, lines: readonly HTMLElement[], at: number) =>
-  [...lines.slice(at + 1), ...lines.slice(0, at + 1)].find((line) =>
-    line.textContent.toLowerCase().startsWith(letter.toLowerCase()),
+/** The longest pause between two letters of a word, in milliseconds. */
+const rest = 1000
+
+/** Returns the line that begins with what was typed. The same letter again leads to the next line with it. */
+function lineWith(typed: string, lines: readonly HTMLElement[], at: number) {
+  const isRepeated = new Set(typed).size === 1
+  const begin = (isRepeated ? typed[0]! : typed).toLowerCase()
+  const first = isRepeated ? at + 1 : Math.max(at, 0)
+  return [...lines.slice(first), ...lines.slice(0, first)].find((line) =>
+    line.textContent.toLowerCase().startsWith(begin),
   )
+}
 
 function Lines({ groups, x, y, above = y, endsThere }: Shown) {
   const menu = useRef<HTMLDivElement>(null)
+  const typed = useRef({ text: "", at: 0 })
   useKeyboardAfter()
 
   useLayoutEffect(() => {
@@ -79,10 +87,14 @@ function Lines({ groups, x, y, above = y, endsThere }: Shown) {
     const lines = [...menu.current!.querySelectorAll("button")]
     const at = lines.indexOf(document.activeElement as HTMLButtonElement)
     const step = steps[event.key]
+    const before = event.timeStamp - typed.current.at < rest ? typed.current.text : ""
     if (step) lines[step(at, lines.length)]!.focus()
     else if (event.key === "Escape" || event.key === "Tab") close()
-    else if (/^\S$/u.test(event.key)) lineWith(event.key, lines, at)?.focus()
-    else return
+    else if (/^\S$/u.test(event.key) || (event.key === " " && before)) {
+      typed.current = { text: before + event.key, at: event.timeStamp }
+      // If there is no such line, Enter must not run another one.
+      ;(lineWith(typed.current.text, lines, at) ?? menu.current!).focus()
+    } else return
     event.preventDefault()
   }
 
@@ -94,7 +106,14 @@ function Lines({ groups, x, y, above = y, endsThere }: Shown) {
   }
 
   return (
-    <div className="menu" role="menu" ref={menu} style={{ left: 0, top: 0 }} onKeyDown={onKeyDown}>
+    <div
+      className="menu"
+      role="menu"
+      tabIndex={-1}
+      ref={menu}
+      style={{ left: 0, top: 0 }}
+      onKeyDown={onKeyDown}
+    >
       {groups.map((group, index) => (
         <Fragment key={index}>
           {index > 0 && <hr />}
