@@ -10,7 +10,7 @@ import { useHosts } from "../../vault/hosts/store"
 import { ForwardFields, useTakenPorts } from "./ForwardFields"
 import { type ForwardDraft, blankForward, specOf } from "./draft"
 import { removeForward } from "./remove"
-import { startForwards, useForwards } from "./store"
+import { forgetRefusals, startForwards, useForwards } from "./store"
 
 interface ForwardEditorProps {
   /** The host that the forward belongs to. */
@@ -39,6 +39,7 @@ export function ForwardEditor({ hostId: first, spec, saved, close }: ForwardEdit
     close()
     const runs = useForwards.getState().tunnels.some((tunnel) => tunnel.hostId === hostId)
     if (!spec || runs) startForwards(hostId, [made])
+    else forgetRefusals(hostId, [made])
   }
   return (
     <Panel

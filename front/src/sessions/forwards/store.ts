@@ -38,7 +38,8 @@ const starts = new Map<string, object>()
 const refuse = (refusals: Record<string, string>) =>
   useForwards.setState((state) => ({ refusals: { ...state.refusals, ...refusals } }))
 
-function forget(hostId: string, forwards: readonly ForwardSpec[]) {
+/** Forgets why forwards didn't start. */
+export function forgetRefusals(hostId: string, forwards: readonly ForwardSpec[]) {
   const gone = new Set([hostId, ...forwards.map((forward) => forwardKey(hostId, forward))])
   useForwards.setState(({ refusals }) => ({
     refusals: Object.fromEntries(Object.entries(refusals).filter(([place]) => !gone.has(place))),
@@ -49,7 +50,7 @@ function forget(hostId: string, forwards: readonly ForwardSpec[]) {
 export async function startForwards(hostId: string, forwards: ForwardSpec[]) {
   const attempt = {}
   starts.set(hostId, attempt)
-  forget(hostId, forwards)
+  forgetRefusals(hostId, forwards)
   try {
     const failed = await start({ hostId, forwards, place })
     refuse(Object.fromEntries(failed.map((forward) => [forwardKey(hostId, forward), forward.message])))
