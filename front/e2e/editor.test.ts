@@ -3,7 +3,7 @@ import { join } from "node:path"
 import { expect, test } from "vitest"
 
 import { App, keys } from "./app"
-import { Sshd } from "./sshd"
+import { Sshd, farAway } from "./sshd"
 import { openTerminal } from "./vault"
 import { until } from "./wait"
 
@@ -75,10 +75,11 @@ test("unsaved text survives a reload and a change of the file on the host", asyn
   expect(readFileSync(path, "utf8")).toContain("# Last words that take\r\na while to type")
 })
 
-test("text typed at the end of a long line lands there", async () => {
+test("text typed at the end of a long line lands there, and is saved before its tab closes", async () => {
   await using server = await Sshd.start()
+  await using far = await farAway(server.port, 75)
   await using app = await App.start()
-  await openTerminal(app, server)
+  await openTerminal(app, { user: server.user, key: server.key, port: far.port })
   const path = join(server.folder, "lamps.csv")
   const line = "lamp,".repeat(4000)
   writeFileSync(path, line)
@@ -90,6 +91,14 @@ test("text typed at the end of a long line lands there", async () => {
     return { done: readFileSync(path, "utf8") !== line && !state.includes("unsaved"), state }
   })
   expect(readFileSync(path, "utf8").slice(-8)).toBe("lamp,new")
+
+  await app.strike("er", [keys.control, "s"], [keys.control, keys.shift, "w"], "# for the host")
+  await app.sees(/[$#] # for the host\s*$/)
+  await until("the tab never closed", async () => {
+    const state = await app.text()
+    return { done: !state.includes("lamps.csv"), state }
+  })
+  expect(readFileSync(path, "utf8").slice(-10)).toBe("lamp,newer")
 })
 
 test("text typed while a tab moves to another window stays in its file", async () => {

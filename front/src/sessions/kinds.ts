@@ -5,7 +5,7 @@ import { plain } from "../ui/text"
 import { runs } from "../workspace/running"
 import { Welcome } from "./Welcome"
 import { EditorPane } from "./editor/EditorPane"
-import { endEditor, saveChanges, unsavedChanges } from "./editor/editors"
+import { endEditor, saveChanges, savingNow, unsavedChanges } from "./editor/editors"
 import { FilesPane } from "./files/FilesPane"
 import { deletionOf } from "./files/lists"
 import { endFiles } from "./files/sessions"
@@ -31,6 +31,8 @@ interface Kind {
   loss?: (tab: SessionTab) => string | undefined
   /** Saves what would be lost. Returns whether that worked. */
   save?: (tab: SessionTab) => Promise<boolean>
+  /** Returns the save that is under way, unless it waits for an answer. */
+  savingNow?: (tab: SessionTab) => Promise<unknown> | undefined
   /** Ends the pane's session when the pane is closed. */
   end?: (tab: SessionTab) => unknown
 }
@@ -45,6 +47,12 @@ const workOnFiles = (tab: SessionTab) =>
 export const kinds: Partial<Record<TabType, Kind>> = {
   ssh: { Pane: TerminalPane, loss: runningProgram, end: endSession },
   sftp: { Pane: FilesPane, word: "files", loss: workOnFiles, end: endFiles },
-  "file-editor": { Pane: EditorPane, loss: unsavedChanges, save: saveChanges, end: endEditor },
+  "file-editor": {
+    Pane: EditorPane,
+    loss: unsavedChanges,
+    save: saveChanges,
+    savingNow,
+    end: endEditor,
+  },
   welcome: { Pane: Welcome },
 }

@@ -17,7 +17,8 @@ interface QuestionProps extends Answers {
   warns?: boolean
   /** Whether the question appears without an action of the user, who may be typing. */
   cameByItself?: boolean
-  /** Whether text that the user types without having noticed the question still goes to the field that had the focus. */
+  /** Whether text that the user types without having noticed the question still goes to the field that had the focus, if
+   *  that is in the same pane. */
   letsTypeOn?: boolean
   children?: ReactNode
 }
@@ -74,7 +75,10 @@ export function Question(props: QuestionProps) {
     form.current = element
     const isKnown = !!question && seen.has(question)
     if (question) seen.add(question)
-    const typeOn = (event: KeyboardEvent) => before.current && strikeIn(before.current, event)
+    const typeOn = (event: KeyboardEvent) => {
+      const field = before.current
+      if (element.closest("[data-pane]")?.contains(field)) strikeIn(field!, event)
+    }
     const missed = letsTypeOn ? typeOn : undefined
     const stops = [actions(element), guard(element, { cameByItself, isKnown, missed })]
     if (takesFocus) {

@@ -52,7 +52,7 @@ export const lossesOf = (panes: SessionTab[]) => [
 async function mayEnd(panes: SessionTab[]): Promise<boolean> {
   const losses = lossesOf(panes)
   if (!losses.length) return true
-  const unsaved = panes.filter((pane) => pane.unsaved && kinds[pane.type]?.save)
+  const unsaved = panes.filter((pane) => kinds[pane.type]?.save && lossesOf([pane]).length)
   const save = async () => {
     const saved = await Promise.all(unsaved.map((pane) => kinds[pane.type]!.save!(pane)))
     return saved.every(Boolean)
@@ -68,12 +68,26 @@ async function mayEnd(panes: SessionTab[]): Promise<boolean> {
 
 const end = (panes: SessionTab[]) => Promise.allSettled(panes.map((pane) => kinds[pane.type]?.end?.(pane)))
 
-/** Closes a tab with all its panes. The window then shows the one that was used before. */
+/** Tabs that close once their files are saved. */
+const closing = new Set<string>()
+
+/** Closes a tab with all its panes. The window then shows the one that was used before. It does so at once if a file is
+ *  still being saved, and the tab stays if that fails. Closing such a tab again asks, as its host may never respond. */
 export async function closeTab(id: string) {
   if (leaving.has(id)) return
   const panes = tabsOf(panesOf(tabNow(id)!))
-  if (!(await mayEnd(panes))) return
-  if (windowNow().activeTabId === id) await show(heirOf(id))
+  const showNext = async () => {
+    const heir = heirOf(id)
+    if (windowNow().activeTabId === id && (heir || thisWindow.isMain)) await show(heir)
+  }
+  const saves = panes.flatMap((pane) => kinds[pane.type]?.savingNow?.(pane) ?? [])
+  if (!closing.delete(id) && saves.length) {
+    closing.add(id)
+    await showNext()
+    await Promise.allSettled(saves)
+    if (!closing.delete(id) || lossesOf(panes).length) return
+  } else if (!(await mayEnd(panes))) return
+  await showNext()
   await call("session_close_tab", { tabId: id })
   await end(panes)
   await closeIfEmpty()

@@ -1,6 +1,6 @@
 import { type FileEntry, type SessionState, type SessionTab, call, kindOf } from "../../backend"
 import { holdKeys } from "../../ui/heldKeys"
-import { closeQuestion, openQuestion } from "../../ui/questions"
+import { closeQuestion, openQuestion, useQuestions } from "../../ui/questions"
 import { plain, withoutContext } from "../../ui/text"
 import { nameOf, plainName } from "../../ui/paths"
 import { askAbout } from "../../workspace/askAbout"
@@ -176,12 +176,15 @@ async function write(pane: string) {
   if (editors.get(pane) === editor) editor.wasSaved(doc, found)
 }
 
+const questionOf = (pane: string) => `versions-${pane}`
+const isAsking = (pane: string) => useQuestions.getState().questions.some(({ id }) => id === questionOf(pane))
+
 /** Shows both versions and asks whether to replace the one on the host. */
 async function mayReplace(pane: string, theirs: FileEntry): Promise<boolean> {
   const { content, changedAt } = editorOn(pane)
   const { path, place } = fileNow(pane)
   const ours = { size: new TextEncoder().encode(content).length, modified: changedAt / 1000 }
-  const id = `versions-${pane}`
+  const id = questionOf(pane)
   let replaces = false // also if the question closes because the pane leaves this window
   const answer = (replace: boolean) => {
     replaces = replace
@@ -192,8 +195,15 @@ async function mayReplace(pane: string, theirs: FileEntry): Promise<boolean> {
   return replaces
 }
 
-export const unsavedChanges = ({ unsaved, title }: SessionTab) =>
-  unsaved ? `Your unsaved changes to ${plain(title)} will be lost.` : undefined
+export function unsavedChanges({ id, unsaved, title }: SessionTab) {
+  const editor = editors.get(id)
+  // The tab learns of each change a little later.
+  const hasAny = editor?.loaded ? editor.unsaved : unsaved
+  return hasAny ? `Your unsaved changes to ${plain(title)} will be lost.` : undefined
+}
+
+/** Returns the save that is under way, unless it waits for an answer. */
+export const savingNow = ({ id }: SessionTab) => (isAsking(id) ? undefined : saves.get(id))
 
 export async function saveChanges({ id }: SessionTab): Promise<boolean> {
   await save(id)
