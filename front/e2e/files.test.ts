@@ -35,7 +35,8 @@ test.concurrent("the file list opens in the terminal's folder and changes the ho
   await app.strike([keys.control, keys.shift, "o"])
   await app.sees("notes.txt")
 
-  await app.strike("pub", keys.enter)
+  await app.strike("typo", keys.enter, "pub", keys.enter) // opens nothing
+  await app.strike(keys.escape, "pub", keys.enter)
   await app.sees("index.html")
   await app.strike(keys.backspace)
   await app.sees("notes.txt")

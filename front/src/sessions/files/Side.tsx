@@ -77,6 +77,7 @@ export function Side({
 
   const onKeyDown = (event: KeyboardEvent<HTMLElement>) => {
     const { key, ctrlKey, altKey, target } = event
+    if (isRows(target) && !event.defaultPrevented && folder.ignores(key)) return event.preventDefault()
     if (key.length > 1 && key !== "Shift") folder.endTyping()
     if (ctrlKey || altKey || !isRows(target)) return
     if (key === "Tab") {

@@ -20,6 +20,7 @@ export async function copyTo(carried: Carried, pane: string, side: SideName, pat
   if (carried.side === side) return fail("You can only copy files between this computer and a host.")
   const { sftpSessionId } = tabNow(side === "remote" ? pane : carried.pane) ?? {}
   if (!sftpSessionId) return fail("The tab you copied these files from is closed.")
+  if (path === undefined && target.now.path === null) return fail("First open the folder to copy to.")
   const direction = side === "remote" ? "upload" : "download"
   await copyEntries(sftpSessionId, direction, carried.entries, path ?? target.now.realPath).catch(fail)
 }

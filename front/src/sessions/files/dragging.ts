@@ -23,8 +23,9 @@ function targetAt(x: number, y: number): Target | null {
   const pane = place?.closest<HTMLElement>("[data-pane]")?.dataset.pane
   if (!side || !pane) return null
   const folder = listsOf(pane)[side]
+  if (folder.now.path === null) return null
   const field = place!.closest<HTMLInputElement>("[data-path]")
-  const above = field && pathUnder(field, x, folder.now.path ?? "/", folder.now.home)
+  const above = field && pathUnder(field, x, folder.now.path, folder.now.home)
   if (above) return { pane, side, ...above }
   const row = place!.closest("[role=option]")
   const entry = row && folder.rows().find(({ name }) => row.id === rowId(`${pane}-${side}`, name))

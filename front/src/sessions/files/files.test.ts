@@ -125,6 +125,35 @@ test("letters find a name, and a typo stays at the last match", async () => {
   expect(chosen(folder.now.choice)).toBe("read me")
 })
 
+test("after a name that isn't found, other keys do nothing until the user pauses", async () => {
+  const list = (path: string) => Promise.resolve({ path, entries: [file("config"), file("draft")] })
+  const folder = new Folder({ list } as Partial<FileSystem> as FileSystem, () => {})
+  await folder.go("/srv")
+  folder.type("d", 5000)
+  expect(folder.ignores("Enter", 5100)).toBe(false)
+  folder.endTyping()
+  folder.type("s", 6000)
+  expect(folder.ignores("Enter", 6900)).toBe(true)
+  folder.type("c", 7800) // still the same name
+  expect(folder.targets()[0]!.name).toBe("draft")
+  expect([folder.ignores("F4", 7900), folder.ignores("Escape", 7900)]).toEqual([true, false])
+  folder.type("c", 9000)
+  expect(folder.targets()[0]!.name).toBe("config")
+  expect(folder.ignores("Enter", 9100)).toBe(false)
+})
+
+test("if opening the first folder is cancelled, refreshing opens the home folder", async () => {
+  const list = (path: string) => Promise.resolve({ path, entries: rows })
+  const folder = new Folder({ list } as Partial<FileSystem> as FileSystem, () => {})
+  folder.use.setState({ home: "/home/me" })
+  const first = folder.go("/srv")
+  folder.stay()
+  await first
+  expect(folder.now.path).toBe(null)
+  await folder.refresh()
+  expect(folder.now.path).toBe("/home/me")
+})
+
 test("a folder that can't be read changes nothing, and a slow answer comes too late", async () => {
   const list = vi.fn((path: string) =>
     path === "/slow"

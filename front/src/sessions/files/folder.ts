@@ -184,9 +184,9 @@ export class Folder {
     this.giveKeys() // one of them may have opened another folder, which is there by now
   }
 
-  /** Reloads the folder, unless the user is opening another one. */
+  /** Reloads the folder, unless the user is opening another one. If none is shown yet, opens the home folder. */
   async refresh(chosen?: string) {
-    const { path } = this.now
+    const path = this.now.path ?? this.now.home
     if (path === null || (this.goal ?? path) !== path || !(await this.go(path))) return
     if (chosen && this.rows().some(({ name }) => name === chosen)) this.choose(goTo(chosen))
   }
@@ -210,7 +210,7 @@ export class Folder {
   arrived(path: string) {
     const { realPath, entries } = this.now
     const inside = realPath === "/" ? "/" : `${realPath}/`
-    if (!path.startsWith(inside)) return
+    if (!realPath || !path.startsWith(inside)) return
     const [name] = path.slice(inside.length).split("/")
     const isDeep = path.length > inside.length + name!.length
     if (isDeep && entries.some((entry) => entry.name === name)) return
@@ -274,11 +274,24 @@ export class Folder {
     if (letter === " " && !before) return choice.at !== null && this.choose(toggle(choice, choice.at))
     const text = before + letter
     const name = find(this.rows(), choice.at, text)
+    this.typeOn(text, name !== undefined, now)
+    if (name !== undefined) this.choose(goTo(name))
+  }
+
+  /** Whether a key is ignored: after a name that isn't found, it would act on another entry. What is typed on without a
+   *  pause still belongs to that name. */
+  ignores(key: string, now = Date.now()) {
+    const { typed } = this.now
+    if (!typed || typed.isFound || key.length === 1 || ["Escape", "Tab"].includes(key)) return false
+    this.typeOn(typed.text, false, now)
+    return true
+  }
+
+  private typeOn(text: string, isFound: boolean, now: number) {
     clearTimeout(this.typingEnds)
     this.typingEnds = setTimeout(() => this.endTyping(), rest)
     this.typedAt = now
-    this.use.setState({ typed: { text, isFound: name !== undefined } })
-    if (name !== undefined) this.choose(goTo(name))
+    this.use.setState({ typed: { text, isFound } })
   }
 
   /** What is typed next begins another name. */

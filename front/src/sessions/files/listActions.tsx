@@ -108,7 +108,7 @@ export function listActions(tab: SessionTab, side: SideName, isConnected: boolea
     [
       !!entries.length && { label: "Cut", keys: "Ctrl+X", act: () => cut({ pane: id, side, entries }) },
       !!entries.length && { label: "Copy", keys: "Ctrl+C", act: () => copy({ pane: id, side, entries }) },
-      carried && { label: "Paste", keys: "Ctrl+V", act: () => paste(carried, id, side) },
+      carried && path !== null && { label: "Paste", keys: "Ctrl+V", act: () => paste(carried, id, side) },
       at && {
         label: choice.all.has(at.name) ? "Deselect" : "Select",
         keys: "Ctrl+Space",
@@ -117,11 +117,11 @@ export function listActions(tab: SessionTab, side: SideName, isConnected: boolea
       { label: "Select all", keys: "Ctrl+A", act: () => folder.chooseAll() },
     ],
     [
-      { label: "New folder", act: () => folder.make(true) },
-      { label: "New file", act: () => folder.make(false) },
+      path !== null && { label: "New folder", act: () => folder.make(true) },
+      path !== null && { label: "New file", act: () => folder.make(false) },
     ],
     [
-      path !== "/" && { label: "Parent folder", keys: "Backspace", act: () => folder.up() },
+      path !== null && path !== "/" && { label: "Parent folder", keys: "Backspace", act: () => folder.up() },
       editPath(id, side),
       ...(side === "local" ? useDrives.getState().drives : [])
         .filter((drive) => drive.path !== path)

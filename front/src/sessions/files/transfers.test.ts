@@ -3,7 +3,8 @@ import { afterEach, expect, test, vi } from "vitest"
 import { bridge } from "../../../stand-in/backend"
 import { type SessionTab, thisWindow } from "../../backend"
 import { useWorkspace } from "../../workspace/workspace"
-import { copyEntries } from "./copying"
+import { copyEntries, copyTo } from "./copying"
+import { listsOf } from "./lists"
 import { followTransfers, onArrived } from "./transfers"
 
 declare const standIn: { emit: (event: string, payload: unknown) => void }
@@ -25,6 +26,16 @@ test("a copied folder is reported, also if it has no files", async () => {
   expect(arrived).toHaveBeenCalledWith(
     expect.objectContaining({ direction: "upload", sessionId: "s", remotePath: "/srv/empty" }),
   )
+})
+
+test("nothing is copied to a list that shows no folder yet", async () => {
+  const tab = { id: "files", sftpSessionId: "s", metadata: {} } as SessionTab
+  useWorkspace.setState({ tabs: { files: tab } })
+  const notes = { name: "notes", path: "/home/me/notes", isDir: false, isHidden: false }
+  const invoke = vi.spyOn(bridge, "invoke")
+  await copyTo({ pane: "files", side: "local", entries: [notes] }, "files", "remote")
+  expect(listsOf("files").remote.now.problem).toBe("First open the folder to copy to.")
+  expect(invoke).not.toHaveBeenCalledWith("sftp_enqueue_upload", expect.anything())
 })
 
 test("a hidden window leaves transfers alone until it gets a tab", async () => {
