@@ -138,7 +138,7 @@ test.concurrent("files are moved with the mouse and with Ctrl+X, and replace not
   await app.sees(/old[^]*b.txt/)
 })
 
-test.concurrent("keys pressed while a folder opens are for that folder", async () => {
+test.concurrent("keys wait for the folder or the file that they are for", async () => {
   await using server = await Sshd.start()
   await using far = await farAway(server.port, 75)
   await using app = await App.start()
@@ -150,14 +150,22 @@ test.concurrent("keys pressed while a folder opens are for that folder", async (
 
   await openTerminal(app, { user, key, port: far.port })
   await app.strike(`cd ${shop}`, [keys.enter])
-  await app.strike([keys.control, keys.shift, "o"])
-  await app.sees("config")
-  await app.strike("pub", keys.enter, "conf", keys.f5)
+  await app.strike([keys.control, keys.shift, "o"], "pub", keys.enter, "conf", keys.f5)
   const copy = join(app.home, "config")
   await becomes("the copy", () => existsSync(copy))
   expect(readFileSync(copy, "utf8")).toBe("new")
 
   await app.strike(keys.backspace, "pub", keys.enter, [keys.control, "l"], "..", keys.enter, "conf", keys.f2)
-  await app.strike("settings", keys.enter)
-  await becomes("the new name", () => existsSync(join(shop, "settings")))
+  await app.strike("settings", keys.enter, keys.f4, "very ", [keys.control, "s"])
+  const settings = join(shop, "settings")
+  await becomes("the change", () => existsSync(settings) && readFileSync(settings, "utf8") === "very old")
+
+  await app.strike([keys.alt, "2"])
+  await app.sees("public")
+  await app.strike("pub", keys.enter)
+  await becomesTrue(app, "document.querySelector('[data-side=remote] [data-path]').value.endsWith('/public')")
+  await app.strike(keys.f4, [keys.alt, "1"])
+  await app.sees("config") // the tab of its editor, behind the terminal
+  await app.strike("touch here", keys.enter)
+  await becomes("the command", () => existsSync(join(shop, "here")))
 })

@@ -24,12 +24,14 @@ export function holdKeys<Value>(change: Promise<Value>): Promise<Value> {
   return change
 }
 
-/** Sends key presses to an element of a pane until `next` returns none. If one of them moves the focus within the pane,
- *  the others follow. If the user has gone elsewhere, none does, and if the pane is no longer shown, they are lost. */
-export async function repeatKeys(place: HTMLElement, next: () => KeyboardEvent | undefined) {
+/** Sends key presses to an element of a pane until `next` returns none; without one, to that which has the focus. If one
+ *  of them moves the focus within the pane, the others follow. If the user has gone elsewhere, none does, and if the pane
+ *  is no longer shown, they are lost. */
+export async function repeatKeys(next: () => KeyboardEvent | undefined, place?: HTMLElement) {
   // In this time, the page is drawn, and what closes gives the focus back.
   const drawn = () => new Promise((resolve) => setTimeout(resolve, 10))
   await drawn()
+  place ??= keyboardNow()
   const pane = place.closest("[data-pane]")
   for (let event = next(); event; event = next()) {
     const before = keyboardNow()

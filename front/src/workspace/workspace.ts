@@ -139,15 +139,20 @@ export const show = (tabId: string | null) =>
 export const turnInto = (tabId: string, updates: TabUpdates) =>
   holdKeys(call("session_update_tab", { tabId, updates }).then(update))
 
+const createTab = (config: NewTab) => call("session_create_tab", { windowId: thisWindow.id, config })
+
 /** Opens a tab in this window, and shows it. */
 export function openTab(config: NewTab): Promise<string> {
   const open = async () => {
-    const { id } = await call("session_create_tab", { windowId: thisWindow.id, config })
+    const { id } = await createTab(config)
     await show(id)
     return id
   }
   return holdKeys(open())
 }
+
+/** Opens a tab in this window behind the one that the user is working in. */
+export const openBehind = async (config: NewTab) => (await createTab(config)).id
 
 let changes: Promise<unknown> = Promise.resolve()
 

@@ -5,7 +5,7 @@ import { call } from "../../backend"
 import { useQuestions } from "../../ui/questions"
 import { until } from "../../ui/stores"
 import { followWorkspace, openTab, useWorkspace } from "../../workspace/workspace"
-import { editorOn, followEditors, save } from "./editors"
+import { bringContent, editorOn, followEditors, loadAgain, save } from "./editors"
 import { localEditorOf } from "./editorOf"
 
 /** The text without its view, which requires a page. */
@@ -73,4 +73,17 @@ test("a tab that moves while its file is checked overwrites nothing", async () =
   moved()
   await saving
   expect(await onDisk()).toBe(before)
+})
+
+test("a file that was read before its editor opened isn't read again, unless it's reloaded", async () => {
+  const invoke = vi.spyOn(bridge, "invoke")
+  const reads = () => invoke.mock.calls.filter(([command]) => command === "local_read_text_file").length
+  const id = crypto.randomUUID()
+  bringContent(id, { found: null, content: "read before" })
+  await openTab({ ...localEditorOf("/etc/hosts"), id })
+  await until(useWorkspace, ({ tabs }) => id in tabs)
+  await editorOn(id).ready
+  expect([editorOn(id).content, reads()]).toEqual(["read before", 0])
+  await loadAgain(id)
+  expect(reads()).toBe(1)
 })

@@ -69,18 +69,35 @@ async function begin(pane: string, editor: Editor) {
   await checkForChanges(pane)
 }
 
+/** A file's content, with the file as it was just before. */
+export interface Read {
+  found: FileEntry | null
+  content: string
+}
+
+/** Contents that were read before their editors opened, by the panes' ids. */
+const readBefore = new Map<string, Read>()
+
+/** Spares the editor that opens in a pane next from reading its file again. */
+export const bringContent = (pane: string, read: Read) => void readBefore.set(pane, read)
+
+async function readFile({ stat, read }: TextFile): Promise<Read> {
+  const found = await stat() // before the content, so that a change between the two is noticed later
+  return { found, content: await read() }
+}
+
 async function load(pane: string) {
   const editor = editorOn(pane)
   const file = fileNow(pane)
   update(pane, { busy: "loading", trouble: null })
   try {
-    // Read before the content, so that a change between the two is noticed later.
-    const found = await file.stat()
-    editor.load(await file.read(), found)
+    const { found, content } = readBefore.get(pane) ?? (await readFile(file))
+    editor.load(content, found)
     update(pane, { busy: "" })
   } catch (why) {
     update(pane, { busy: "", trouble: failure(why, "Couldn’t open: ") })
   }
+  readBefore.delete(pane)
 }
 
 /** Reloads a file. Asks the user first if there are unsaved changes. */

@@ -28,9 +28,11 @@ export function FilesPane({ tab, inUse, close }: PaneProps) {
   useEffect(() => {
     if (!sftpSessionId) connectFiles(id)
   }, [])
+  const isOver = status === "error" || status === "disconnected"
   useEffect(() => {
     if (isConnected) beginRemote(tab)
-  }, [isConnected, sftpSessionId])
+    else if (isOver) listsOf(id).remote.endWaiting(false)
+  }, [isConnected, isOver, sftpSessionId])
 
   const cancel = () => cancelConnecting(sftpSessionId!)
   const actions = useActions(() => [

@@ -85,7 +85,7 @@ export function Side({
       frame
         .current!.parentElement!.querySelector<HTMLElement>(`[data-side=${otherSide[side]}] .rows`)!
         .focus()
-    } else if (key === "Escape" && (problem || doing || folder.isOpening)) {
+    } else if (key === "Escape" && (problem || doing || (folder.isOpening && !isAway))) {
       folder.stay()
       folder.stop()
       folder.use.setState({ problem: null })

@@ -195,12 +195,14 @@ test("an action that the user stops leaves no message", async () => {
   expect([folder.now.doing, folder.now.problem, folder.canStop]).toEqual([null, null, false])
 })
 
-test("keys pressed while a folder opens wait for it, and are discarded if that fails or is cancelled", async () => {
+test("keys wait for a folder that opens or a new name, and are discarded if that fails or is cancelled", async () => {
   const later = <Value>(value: Value) => new Promise<Value>((resolve) => setTimeout(resolve, 20, value))
   const list = (path: string) =>
     later(path).then(() => (path === "/srv/none" ? Promise.reject("No such file") : { path, entries: rows }))
   const stat = (path: string) => later(file("a", { path, isDir: path === "/srv/a" }))
-  const folder = new Folder({ list, stat } as Partial<FileSystem> as FileSystem, () => {})
+  const rename = (_from: string, to: string) =>
+    later(to).then(() => (to === "/srv/none" ? Promise.reject("Permission denied") : null))
+  const folder = new Folder({ list, stat, rename } as Partial<FileSystem> as FileSystem, () => {})
   await folder.go("/srv")
 
   class Stroke extends Event {
@@ -225,7 +227,7 @@ test("keys pressed while a folder opens wait for it, and are discarded if that f
     folder.hold(new Stroke("keydown", { key }) as unknown as KeyboardEvent, place)
 
   expect(press("x")).toBe(false)
-  folder.enter(file("a")) // a link to a folder
+  folder.enter(file("a"), () => {}) // a link to a folder
   for (const key of ["b", "Enter", "c"]) expect(press(key)).toBe(true)
   await vi.waitFor(() => expect(struck).toEqual(["/srv/a b", "/srv/a Enter", "/srv/a/b c"]))
 
@@ -239,4 +241,21 @@ test("keys pressed while a folder opens wait for it, and are discarded if that f
   await folder.go("/srv")
   await later(null)
   expect(struck).toHaveLength(3)
+
+  const give = (name: string) => {
+    folder.use.setState({ naming: folder.rows()[0]! })
+    folder.name(name)
+  }
+  give("b2")
+  expect(press("F5")).toBe(true)
+  await vi.waitFor(() => expect(struck.slice(3)).toEqual(["/srv F5"]))
+  give("none")
+  press("F5")
+  await vi.waitFor(() => expect(folder.now.problem).toBe("Permission denied"))
+
+  folder.awaitFiles()
+  press("x")
+  folder.endWaiting(false)
+  await later(null)
+  expect(struck).toHaveLength(4)
 })

@@ -55,6 +55,16 @@ const rest = 1000
  *  them. */
 const soon = 300
 
+const modifiers = ["Control", "Shift", "Alt", "AltGraph", "Meta"]
+
+/** An action whose outcome the next keys are for. */
+export interface Asked {
+  /** Whether they still are: the user may have gone on to something else in the list. */
+  isLast: () => boolean
+  /** Aborted when the user cancels it. */
+  signal: AbortSignal
+}
+
 const opening = (path: string) => `Opening ${nameOf(path) || "/"}`
 
 /** The folder that a list shows, with its selection. It exists independently of the page that draws it. */
@@ -65,9 +75,12 @@ export class Folder {
   private typingEnds: ReturnType<typeof setTimeout> | undefined
   /** The folder that is being opened. */
   private goal: string | null = null
-  /** Set while it isn't known yet whether the opened entry is a link to a folder. */
-  private asked: object | null = null
-  /** The key presses for the folder that is being opened, and the element that gets them. */
+  /** Whether the files can't be reached yet. */
+  private isAway = false
+  /** Set while it isn't known yet what the next keys are for: an opened entry may be a link to a folder, and a renamed
+   *  one isn't chosen yet. */
+  private asked: AbortController | null = null
+  /** The key presses that wait for one of these, and the element that gets them. */
   private held: KeyboardEvent[] = []
   private list: HTMLElement | null = null
   private givesKeys = false
@@ -112,9 +125,7 @@ export class Folder {
     const turn = ++this.turn
     if (path !== this.now.path) this.asked = null
     this.goal = path
-    const patience = setTimeout(() => {
-      if (turn === this.turn && !this.now.doing) this.use.setState({ doing: opening(path) })
-    }, rest / 2)
+    const ended = this.announce(path, () => turn === this.turn)
     try {
       const { path: realPath, entries: listed } = await this.files.list(path)
       // A host may list a name twice, but entries are identified by their names.
@@ -138,41 +149,85 @@ export class Folder {
       }
       return false
     } finally {
-      clearTimeout(patience)
+      ended()
       if (turn === this.turn) this.goal = null
+      this.giveKeys()
+    }
+  }
+
+  /** Says what is being opened if that takes a while, until the returned function is called. */
+  private announce(path: string, isCurrent: () => boolean) {
+    const patience = setTimeout(() => {
+      if (isCurrent() && !this.now.doing) this.use.setState({ doing: opening(path) })
+    }, rest / 2)
+    return () => {
+      clearTimeout(patience)
       if (this.now.doing === opening(path)) this.use.setState({ doing: null })
-      this.giveKeys()
     }
   }
 
-  /** Opens a folder of this one, or a link to a folder. Returns false for other entries. */
-  async enter({ name, path, isDir }: FileEntry): Promise<boolean> {
+  /** Opens a folder of this one, or a link to a folder. Passes other entries to `open`, as they were found. */
+  async enter({ name, path, isDir }: FileEntry, open: (found: FileEntry | null, asked: Asked) => unknown) {
     const goal = inFolder(this.now.path!, name)
-    if (isDir) return this.go(goal).then(() => true)
-    const asked = (this.asked = {})
+    if (isDir) return void (await this.go(goal))
+    await this.ask(async (asked) => {
+      const ended = this.announce(path, asked.isLast)
+      asked.signal.addEventListener("abort", ended)
+      try {
+        const found = await this.files.stat(path)
+        if (!found?.isDir) await open(found, asked)
+        else if (asked.isLast()) await this.go(goal)
+      } finally {
+        ended()
+      }
+    })
+  }
+
+  /** Holds key presses back until `work` is done. Those that are left then are for the list if it returns true, and
+   *  discarded if not. */
+  private async ask(work: (asked: Asked) => Promise<unknown>) {
+    const asked = (this.asked = new AbortController())
+    const isLast = () => asked === this.asked
+    let isOurs = false
     try {
-      const found = await this.files.stat(path)
-      if (found?.isDir && asked === this.asked) await this.go(goal)
-      return !!found?.isDir
+      isOurs = (await work({ isLast, signal: asked.signal })) === true
     } catch (reason) {
-      if (asked === this.asked) this.held = []
-      throw reason
+      if (!asked.signal.aborted) throw reason
     } finally {
-      if (asked === this.asked) this.asked = null
+      if (isLast()) {
+        this.asked = null
+        if (!isOurs) this.held = []
+      }
       this.giveKeys()
     }
   }
 
-  /** Whether another folder is being opened. */
-  get isOpening() {
-    return this.asked !== null || (this.goal !== null && this.goal !== this.now.path)
+  /** Holds key presses back until the files can be reached. */
+  awaitFiles() {
+    this.isAway = true
+  }
+  /** Ends `awaitFiles`. If the files still can't be reached, the key presses are discarded. */
+  endWaiting(isThere: boolean) {
+    this.isAway = false
+    if (!isThere) this.held = []
+    this.giveKeys()
   }
 
-  /** Holds a key press back until the folder that is being opened is there. Returns false if there is none. */
+  /** Whether keys wait for another folder, or for what an action leads to. */
+  get isOpening() {
+    return this.isAway || this.asked !== null || (this.goal !== null && this.goal !== this.now.path)
+  }
+
+  get holdsKeys() {
+    return this.held.length > 0
+  }
+
+  /** Holds a key press back until it's known what it's for. Returns false if that is the list as it is. */
   hold(event: KeyboardEvent, list: HTMLElement): boolean {
     if (!this.isOpening) return false
     this.list = list
-    if (!event.repeat) this.held.push(event) // nobody can tell yet how long to hold a key down
+    // Nobody can tell yet how long to hold a key down.
+    if (!event.repeat && !modifiers.includes(event.key)) this.held.push(event)
     return true
   }
 
@@ -180,9 +235,12 @@ export class Folder {
     if (!this.held.length || this.isOpening || this.givesKeys) return
     this.givesKeys = true
     const next = () => (this.isOpening ? undefined : this.held.shift())
-    await holdKeys(repeatKeys(this.list!, next)).finally(() => (this.givesKeys = false))
+    await holdKeys(repeatKeys(next, this.list!)).finally(() => (this.givesKeys = false))
     this.giveKeys() // one of them may have opened another folder, which is there by now
   }
+
+  /** Gives the key presses that were held back to what has the keyboard now. */
+  passKeysOn = () => repeatKeys(() => this.held.shift())
 
   /** Reloads the folder, unless the user is opening another one. If none is shown yet, opens the home folder. */
   async refresh(chosen?: string) {
@@ -191,8 +249,10 @@ export class Folder {
     if (chosen && this.rows().some(({ name }) => name === chosen)) this.choose(goTo(chosen))
   }
 
-  /** Cancels opening a folder. */
+  /** Cancels opening a folder or a file. */
   stay() {
+    this.isAway = false
+    this.asked?.abort()
     this.asked = null
     this.held = []
     if (this.goal === null) return
@@ -231,7 +291,7 @@ export class Folder {
   }
 
   /** Runs an action that may take a while or fail. Reloads the folder afterwards in either case. `stop` makes the action
-   *  reject as cancelled. */
+   *  reject as cancelled. Returns whether it succeeded. */
   async act(doing: string, work: () => Promise<unknown>, chosen?: string, stop?: () => unknown) {
     const entry = { doing, stop }
     this.works.push(entry)
@@ -243,6 +303,7 @@ export class Folder {
     await this.refresh(problem === null ? chosen : undefined)
     this.works.splice(this.works.indexOf(entry), 1)
     this.use.setState({ doing: this.works.at(-1)?.doing ?? null, ...(problem !== null && { problem }) })
+    return problem === null
   }
 
   /** Whether an action is in progress that can be stopped. */
@@ -328,12 +389,14 @@ export class Folder {
     const { realPath } = this.now
     const path = inFolder(realPath, to)
     const { files } = this
-    if (naming.name) await this.act(`Renaming ${naming.name}`, () => files.rename(naming.path, path), to)
-    else
-      await this.act(
-        `Creating ${to}`,
-        () => (naming.isDir ? files.makeFolder(path) : files.makeFile(path)),
-        to,
-      )
+    await this.ask(() =>
+      naming.name
+        ? this.act(`Renaming ${naming.name}`, () => files.rename(naming.path, path), to)
+        : this.act(
+            `Creating ${to}`,
+            () => (naming.isDir ? files.makeFolder(path) : files.makeFile(path)),
+            to,
+          ),
+    )
   }
 }

@@ -33,6 +33,7 @@ export function listsOf(pane: string): Lists {
       (path) => changeTab(pane, { metadata: { currentDirectory: path } }),
     ),
   }
+  made.remote.awaitFiles()
   lists.set(pane, made)
   beginLocal(made.local, tabNow(pane)?.metadata.localCurrentDirectory)
   return made
@@ -59,12 +60,13 @@ export async function beginRemote({ id, sftpSessionId, metadata }: SessionTab) {
   remote.use.setState({ home: metadata.remoteHome })
   const isKnown = remote.now.path !== null && (await remote.go(remote.now.path))
   if (!isKnown) {
-    const begin = await call("sftp_get_session_state", { sessionId: sftpSessionId! })
+    const begin = await call("sftp_get_session_state", { sessionId: sftpSessionId! }).catch(() => null)
     await goToFirst(remote, [metadata.currentDirectory, begin, metadata.remoteHome])
   }
   const { wanted, path, home } = remote.now
   remote.use.setState({ wanted: null })
   if (wanted !== null) await remote.go(resolvePath(wanted, path ?? "/", home))
+  remote.endWaiting(true)
   if (isKnown) return
   remote.use.setState({ archives: await remote.files.archives().catch(() => null) })
 }

@@ -1,17 +1,22 @@
 import { type FileEntry, type NewTab, type SessionTab, kindOf } from "../../backend"
+import { holdKeys } from "../../ui/heldKeys"
 import { inBrief, withoutContext } from "../../ui/text"
 import {
   changeTab,
   isRoot,
+  openBehind,
   openTab,
   panesHere,
   show,
   tabNow,
   tabOf,
   useWorkspace,
+  windowNow,
 } from "../../workspace/workspace"
 import { editorOf, localEditorOf } from "../editor/editorOf"
+import { type Read, bringContent, editorOn } from "../editor/editors"
 import { isArchive, showContents } from "./archiving"
+import type { Asked } from "./folder"
 import { type SideName, listsOf } from "./lists"
 import { openWith } from "./openWith"
 import { releaseFiles } from "./sessions"
@@ -21,30 +26,46 @@ import { releaseFiles } from "./sessions"
 export async function openEntry(pane: string, side: SideName, entry: FileEntry) {
   const folder = listsOf(pane)[side]
   if (!entry.isDir && isArchive(folder, entry)) return showContents(pane, side, entry)
-  const fail = (reason: unknown) => folder.use.setState({ problem: inBrief(reason) })
-  try {
-    if (await folder.enter(entry)) return
-    await folder.files.readText(entry.path)
-  } catch (reason) {
+  const open = async (found: FileEntry | null, { isLast, signal }: Asked) => {
+    const content = await folder.files.readText(entry.path)
+    if (signal.aborted) return
+    const isNext = () => isLast() && isInList(pane, side)
+    await edit(pane, side, entry.path, { found, content }, isNext)
+  }
+  await folder.enter(entry, open).catch((reason) => {
+    const fail = (reason: unknown) => folder.use.setState({ problem: inBrief(reason) })
     if (side === "local" || kindOf(reason) !== "notText") return fail(reason)
     return openWith(tabNow(pane)!.sftpSessionId!, entry, withoutContext(reason)).catch(fail)
-  }
-  return edit(pane, side, entry.path)
+  })
 }
 
-/** Shows a text file in an editor. If one has the file already, it's shown again, as root if the list is. */
-async function edit(pane: string, side: SideName, path: string) {
-  const tab = tabNow(pane)!
+/** Returns whether the user hasn't gone elsewhere from a list. */
+const isInList = (pane: string, side: SideName) =>
+  windowNow().activeTabId === tabOf(pane) &&
+  !!document.activeElement?.matches(`body, [data-pane="${pane}"] [data-side=${side}] > .list > .rows`)
+
+/** Edits a text file. If an editor has it already, that one is used, as root if the list is. It's shown, and gets the
+ *  keys that the list has held back, only if `isNext` returns true. */
+async function edit(pane: string, side: SideName, path: string, read: Read, isNext: () => boolean) {
+  const tab = tabNow(pane)
+  if (!tab) return // closed meanwhile
   const editor = side === "local" ? localEditorOf(path) : editorOf(tab, tab.sftpSessionId!, path)
   const old = panesHere(useWorkspace.getState()).find((pane) => edits(pane, editor))
-  if (!old) return openTab(editor)
-  if (side === "remote" && (old.status !== "connected" || (isRoot(tab) && !isRoot(old)))) {
+  if (old && side === "remote" && (old.status !== "connected" || (isRoot(tab) && !isRoot(old)))) {
     const { privilegeMode, elevatedVia } = tab.metadata
     const metadata = { fileSessionId: tab.sftpSessionId, privilegeMode, elevatedVia }
     await changeTab(old.id, { status: "connected", metadata })
     await releaseFiles(old.metadata.fileSessionId!)
   }
-  return show(tabOf(old.id))
+  if (!isNext()) return old || openBehind(editor)
+  const enter = async () => {
+    const id = old?.id ?? crypto.randomUUID()
+    if (!old) bringContent(id, read)
+    await (old ? show(tabOf(id)) : openTab({ ...editor, id }))
+    await editorOn(id).ready
+    await listsOf(pane)[side].passKeysOn()
+  }
+  await holdKeys(enter())
 }
 
 /** Returns whether a pane edits the same file as another editor would. */

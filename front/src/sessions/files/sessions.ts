@@ -8,7 +8,7 @@ import { followConnections } from "../connecting/paneConnections"
 import { connectAsOf, overridesFor } from "../connecting/connectAs"
 import { hearDrops } from "./dragging"
 import { filesOf } from "./filesOf"
-import { deleteOldLists, showArrival } from "./lists"
+import { deleteOldLists, listsOf, showArrival } from "./lists"
 import { keepTransfers, onArrived } from "./transfers"
 
 /** The ids of the terminal sessions from which panes were opened. */
@@ -28,6 +28,7 @@ export function openFiles(hostId: string, terminal?: SessionTab) {
 export async function connectFiles(pane: string) {
   const { sftpSessionId, hostId, metadata } = tabNow(pane)!
   const sessionId = crypto.randomUUID()
+  listsOf(pane).remote.awaitFiles()
   const fileSessionId = metadata.remoteHome ? sftpSessionId : metadata.fileSessionId
   closeQuestion(pane)
   await changeTab(pane, {
