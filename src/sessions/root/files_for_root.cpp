@@ -3,6 +3,7 @@
 #include <mutex>
 
 #include "sessions/files/names.h"
+#include "sessions/files/put_file.h"
 #include "sessions/files/side_by_side.h"
 #include "sessions/root/held_folders.h"
 #include "sessions/root/root_scripts.h"
@@ -100,7 +101,7 @@ class FilesForRoot final : public Files {
     return files_->read(std::move(path), size);
   }
   /// Safe without a check, since it is only used for files with random names.
-  void discard(const std::string& path) override { files_->discard(path); }
+  void discard(const std::string& path) override { files_->discard(forget(path).entry(path)); }
 
   Task<FileResult<std::string>> real_path(std::string path) override {
     auto real = CO_TRY(co_await files_->real_path(path));
@@ -133,6 +134,10 @@ class FilesForRoot final : public Files {
   Task<FileResult<std::unique_ptr<Sink>>> create(std::string path, Attributes attributes,
                                                  std::optional<uint64_t> size) override {
     auto folder = CO_TRY(co_await enter(path));
+    if (folder.way && is_sibling(name_of(path))) {
+      std::lock_guard lock(mutex_);
+      unfinished_[path] = folder;
+    }
     co_return co_await files_->create(folder.entry(path), attributes, size);
   }
 
@@ -204,7 +209,16 @@ class FilesForRoot final : public Files {
                               Task<FileResult<void>> (Files::*how)(std::string, std::string)) {
     auto target = CO_TRY(co_await enter(to));
     auto source = folder_of(from) == folder_of(to) ? target : CO_TRY(co_await enter(from));
-    co_return co_await (*files_.*how)(source.entry(from), target.entry(to));
+    CO_TRY(co_await (*files_.*how)(source.entry(from), target.entry(to)));
+    forget(from);
+    co_return FileResult<void>();
+  }
+
+  /// Returns the folder in which an unfinished file was created.
+  Entered forget(const std::string& path) {
+    std::lock_guard lock(mutex_);
+    auto taken = unfinished_.extract(path);
+    return taken ? std::move(taken.mapped()) : Entered();
   }
 
   Task<FileResult<void>> check_path(std::string folder) {
@@ -234,6 +248,9 @@ class FilesForRoot final : public Files {
   std::shared_ptr<Files> files_;
   std::shared_ptr<HeldFolders> folders_;
   Recent recent_;
+  std::mutex mutex_;
+  /// The folders of unfinished files. Other accounts may have moved them when the files are discarded.
+  std::map<std::string, Entered> unfinished_;
 };
 
 }  // namespace

@@ -328,7 +328,9 @@ TEST_F(RootView, ChangesNothingElsewhereWhenAFolderIsSwappedForALink) {
   EXPECT_EQ(content(outside / "file"), "kept");
   EXPECT_EQ(std::distance(fs::directory_iterator(outside), {}), 1);
 
-  auto real = (fs::is_symlink(folder) ? link : folder) / "file";
+  auto swapped = fs::is_symlink(folder) ? link : folder;
+  for (auto& entry : fs::directory_iterator(swapped)) EXPECT_NE(entry.path().extension(), ".tmp") << entry;
+  auto real = swapped / "file";
   call("sftp_write_file", {{"path", real.string()}, {"content", "new"}});
   EXPECT_EQ(content(real), "new");
 }
