@@ -130,6 +130,7 @@ Result<void> Approvals::answer(const std::string& id, ApprovalAnswer answer) {
 }
 
 Result<void> Approvals::answer_password(const std::string& id, SecureString password) {
+  if (password.empty()) return fail("Enter the password first.");
   if (password.view().find_first_of(std::string_view("\n\r\0", 3)) != std::string_view::npos)
     return fail("The password contains a line break, which sudo cannot read.");
   auto pending = TRY(find(id));

@@ -69,6 +69,7 @@ TEST_F(QuestionsTest, KeepsSeveralRequestsPendingAtOnce) {
 
     EXPECT_EQ(approvals.answer(sudo_id, ApprovalAnswer::once).error().text,
               "This request asks for the password.");
+    EXPECT_EQ(approvals.answer_password(sudo_id, {}).error().text, "Enter the password first.");
     EXPECT_THAT(approvals.answer_password(sudo_id, SecureString("a\nb")).error().text,
                 HasSubstr("line break"));
     EXPECT_EQ(approvals.answer_password(first_id, SecureString("x")).error().text,
