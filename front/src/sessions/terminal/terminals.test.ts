@@ -292,10 +292,8 @@ test("Enter reconnects a terminal, but not at the end of text that was meant for
   const id = await open(await host("web"))
   await becomes(id, "connected")
   const sessionId = tabNow(id)!.sshSessionId!
-  const { tell } = screenOf(id) as unknown as { tell: { ended: (end: object | null) => void } }
   standIn.end(sessionId, { exitStatus: null, lost: { kind: "timedOut" } })
   await becomes(id, "error")
-  tell.ended(null)
   const type = async (text: string, pause: number) => {
     await new Promise((resolve) => setTimeout(resolve, pause))
     typeInto(id, text)

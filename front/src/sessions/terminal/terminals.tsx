@@ -23,7 +23,7 @@ export function screenOf(pane: string): Screen {
   const screen = new Screen({
     typed: (text) => isIgnored(text) || receiversOf(pane).forEach((id) => typeInto(id, text)),
     resized: () => tellSize(pane),
-    ended: (end) => tellEnd(pane, { ...describeEnd(end), place: screen.lines() }),
+    ended: (end) => notify(pane, { ...describeEnd(end), place: screen.lines() }),
     movedTo: (currentDirectory) => changeTab(pane, { metadata: { currentDirectory } }),
     rang: () => ring(pane),
   })
@@ -89,11 +89,6 @@ function attentionTo(pane: string): Attention {
   return attention
 }
 
-function tellEnd(pane: string, notice: Parameters<typeof notify>[1]) {
-  notify(pane, notice)
-  attentionTo(pane).lose()
-}
-
 function connected(pane: string) {
   connectedAgain(pane)
   const text = typedAhead.get(pane)
@@ -151,7 +146,7 @@ export async function connect(pane: string) {
 /** Shows why connecting failed. A screen that hasn't been created yet does so when it is. */
 function tellFailure(pane: string, why: string) {
   const place = screens.get(pane)?.lines()
-  if (place) tellEnd(pane, { state: "failed", what: "Connection failed", why, place })
+  if (place) notify(pane, { state: "failed", what: "Connection failed", why, place })
 }
 
 /** Ends the session of a pane that is being closed. */
@@ -170,9 +165,12 @@ function forget(pane: string) {
 
 /** Manages the terminals of this window until the returned function is called. */
 export function followTerminals() {
-  const forgetClosed = (state: SessionState) => {
+  const follow = (state: SessionState, before: SessionState) => {
     const ours = panesHere(state)
-    for (const pane of screens.keys()) if (!ours.some(({ id }) => id === pane)) forget(pane)
+    for (const pane of screens.keys()) {
+      if (!ours.some(({ id }) => id === pane)) forget(pane)
+      else if (state.tabs[pane]?.status !== before.tabs[pane]?.status) attentionTo(pane).lose()
+    }
   }
   const stops = [
     followConnections({
@@ -182,7 +180,7 @@ export function followTerminals() {
       failed: tellFailure,
     }),
     followLogs(),
-    useWorkspace.subscribe(forgetClosed),
+    useWorkspace.subscribe(follow),
     // Keys go to the question from now on, so what was typed before is incomplete.
     useQuestions.subscribe(({ questions }) => questions.forEach(({ place }) => typedAhead.delete(place))),
   ]
