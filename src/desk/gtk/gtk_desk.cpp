@@ -59,6 +59,14 @@ bool sandbox_works() {
          g_spawn_check_wait_status(status, nullptr);
 }
 
+/// Whether the sandbox can write its notes about one more process.
+bool has_room_for_sandbox() {
+  constexpr uintmax_t needed = 64 * 1024;
+  std::error_code unknown;  // then all sizes are as large as can be
+  auto disk = fs::space(g_get_user_runtime_dir(), unknown);
+  return disk.available >= needed || disk.capacity == 0;  // some disks in memory have no size
+}
+
 /// Makes pages check their memory rarely, because each check takes 30 ms. It would only help with a page that
 /// grows without limit.
 WebKitMemoryPressureSettings* seldom_looking() {
@@ -174,7 +182,7 @@ GtkDesk::GtkDesk(Options options, std::future<bool> sandbox_works)
   // A blinking caret would wake each page and this program twice per second, even in hidden windows.
   g_object_set(gtk_settings_get_default(), "gtk-cursor-blink-time", G_MAXINT, nullptr);
   if (options_.automation) allow_automation();
-  if (sandbox_works.get()) {
+  if (sandbox_works.get() && has_room_for_sandbox()) {
     webkit_web_context_set_sandbox_enabled(web_.get(), true);
     webkit_web_context_add_path_to_sandbox(web_.get(), engine_folder(options_.data_folder).c_str(), true);
   } else {
@@ -221,6 +229,10 @@ void GtkDesk::quit(int code) {
     exit_code_ = code;
     g_main_loop_quit(loop_);
   });
+}
+
+bool GtkDesk::has_room_for_page() const {
+  return !webkit_web_context_get_sandbox_enabled(web_.get()) || has_room_for_sandbox();
 }
 
 void GtkDesk::serve_pages() {

@@ -86,6 +86,8 @@ class GtkDesk : public Desk {
   void load_icon();
   void allow_automation();
   void clear_secret();
+  /// Whether a page's process can be started now. If the engine tries in vain, it ends the whole program.
+  bool has_room_for_page() const;
 
   void carry_out(WindowSpec spec) override;
   void carry_out(const std::string& label, WindowRequest request) override;

@@ -107,14 +107,28 @@ PageWindow::PageWindow(GtkDesk& desk, WindowSpec spec)
 
 PageWindow::~PageWindow() {
   settle();
+  if (next_attempt_) g_source_remove(next_attempt_);
   g_signal_handlers_disconnect_by_data(window_, this);
   g_signal_handlers_disconnect_by_data(view_, this);
   g_signal_handlers_disconnect_by_data(webkit_web_view_get_user_content_manager(view_), this);
   gtk_widget_destroy(GTK_WIDGET(window_));
 }
 
-void PageWindow::load(const std::string& page) {
-  webkit_web_view_load_uri(view_, (std::string(page_origin) + page).c_str());
+void PageWindow::load(const std::string& page) { go_to(std::string(page_origin) + page); }
+
+void PageWindow::go_to(std::string address) {
+  if (next_attempt_) g_source_remove(std::exchange(next_attempt_, 0));
+  if (desk_.has_room_for_page()) return webkit_web_view_load_uri(view_, address.c_str());
+  if (address != awaited_)
+    log.error("[Windows] The page of '{}' waits for free space in {}", label(), g_get_user_runtime_dir());
+  awaited_ = std::move(address);
+  auto again = [](void* window) -> gboolean {
+    auto* self = static_cast<PageWindow*>(window);
+    self->next_attempt_ = 0;
+    self->go_to(self->awaited_);
+    return G_SOURCE_REMOVE;
+  };
+  next_attempt_ = g_timeout_add_seconds(1, again, this);
 }
 
 void PageWindow::build_window() {
@@ -280,7 +294,7 @@ void PageWindow::page_died(WebKitWebProcessTerminationReason reason) {
   constexpr std::string_view mark = "revived=1";
   auto page = page_;
   if (!page.contains(mark)) page.append(page.contains('?') ? "&" : "?").append(mark);
-  webkit_web_view_load_uri(view_, page.c_str());
+  go_to(std::move(page));
 }
 
 void PageWindow::title_changed() {
@@ -407,6 +421,7 @@ void PageWindow::page_calls(std::string_view text, WebKitScriptMessageReply* rep
 }
 
 void PageWindow::send(Outbox::Message message) {
+  if (next_attempt_) return;  // a script would start the page's process
   outbox_.push(std::move(message));
   send_next();
 }

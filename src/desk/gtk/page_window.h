@@ -39,6 +39,7 @@ class PageWindow : public std::enable_shared_from_this<PageWindow> {
 
  private:
   void load(const std::string& page);
+  void go_to(std::string address);  ///< waits until there is room for the page's process
   void build_window();
   void build_view();
   void restore_place(const WindowPlace& saved);
@@ -74,6 +75,8 @@ class PageWindow : public std::enable_shared_from_this<PageWindow> {
   bool aside_ = false;                // transparent instead of hidden
   unsigned unsettled_ = 0;            // the GLib source, while the window may still be moving
   std::string page_;                  // the address of the window's current page
+  std::string awaited_;               // the address of the page for which there was no room
+  unsigned next_attempt_ = 0;         // the GLib source, while that page waits
   std::vector<std::string> dragged_;  // another program's files that are being dragged over the page
 
   Outbox outbox_;

@@ -2,7 +2,9 @@
 
 #include <fcntl.h>
 #include <gtest/gtest.h>
+#include <sched.h>
 #include <signal.h>
+#include <sys/mount.h>
 #include <unistd.h>
 
 #include <fstream>
@@ -271,6 +273,33 @@ TEST(GtkDesk, ReloadsAPageWhoseProcessHasCrashed) {
         return pages;
       });
   EXPECT_EQ(run.run("if (await invoke('system_os_label') === 3) report('back')"), "back");
+}
+
+/// The engine ends the whole program if it can't start a page's process.
+TEST(GtkDesk, OpensAPageOnceItsSandboxHasRoom) {
+  static fs::path disk, filler;
+  auto opens = [] {
+    test::TempFolder folder;
+    disk = folder.path(), filler = disk / "filler";
+    if (unshare(CLONE_NEWNS) || mount("", "/", nullptr, MS_REC | MS_PRIVATE, nullptr) ||
+        mount("tmpfs", disk.c_str(), "tmpfs", 0, "size=1m"))
+      return true;  // only root can mount a disk
+    ::setenv("XDG_RUNTIME_DIR", disk.c_str(), true);
+    test::PageRun run;
+    run.commands.add(
+        "system_os_label", all_windows, +[](test::PageRun& run) -> Task<> {
+          std::ofstream(filler) << std::string(2 << 20, 'x');
+          EXPECT_TRUE(run.desk->open({.label = "detached-1", .page = "/?second"}));
+          run.desk->tell("detached-1", window::Show{});
+          co_await rt::sleep_for(std::chrono::seconds(2));
+          fs::remove(filler);
+        });
+    auto seen = run.run("location.search ? report('opened') : invoke('system_os_label')");
+    umount2(disk.c_str(), MNT_DETACH);
+    return seen == "opened";
+  };
+  GTEST_FLAG_SET(death_test_style, "threadsafe");  // starts the test in a new process
+  EXPECT_EXIT(std::_Exit(!opens()), testing::ExitedWithCode(0), "");
 }
 
 /// Another program's window in the corner, from which a file can be dragged.
