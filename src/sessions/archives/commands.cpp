@@ -1,13 +1,13 @@
 #include "sessions/archives/commands.h"
 
 #include "base/log.h"
-#include "base/random.h"
 #include "platform/drives.h"
 #include "rt/file_threads.h"
 #include "sessions/archives/local_archives.h"
 #include "sessions/archives/remote_archives.h"
 #include "sessions/files/local_files.h"
 #include "sessions/files/names.h"
+#include "sessions/files/put_file.h"
 
 namespace vostel::sessions {
 namespace {
@@ -104,11 +104,11 @@ Task<SftpResult<void>> create_archive(std::string folder, std::vector<std::strin
     co_return SftpResult<void>();
   };
   CO_TRY(co_await exists());
-  auto unfinished = random_hex(".vostel-archive-");
-  CO_TRY(pack(folder, names, format, unfinished, turn->get_token()));
-  auto placed = co_await files.rename(child_path(folder, unfinished), path);
+  auto unfinished = sibling_of(path);
+  CO_TRY(pack(folder, names, format, std::string(name_of(unfinished)), turn->get_token()));
+  auto placed = co_await files.rename(unfinished, path);
   if (placed) co_return SftpResult<void>();
-  files.discard(child_path(folder, unfinished));
+  files.discard(unfinished);
   CO_TRY(co_await exists());
   co_return std::unexpected(SftpError(placed.error()));
 }

@@ -206,7 +206,12 @@ SftpResult<void> unpack_here(const Reader& reader, const std::stop_token& stop) 
 SftpResult<void> pack(const std::string& folder, const std::vector<std::string>& names, ArchiveFormat format,
                       const std::string& new_file, const std::stop_token& stop) {
   auto base = TRY(open_folder(folder));
-  Descriptor file(openat(base, new_file.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0666));
+  // Without a name until it's complete, so that nothing stays if the program is killed. Not every file system
+  // has such files.
+  Descriptor file(openat(base, ".", O_WRONLY | O_TMPFILE | O_CLOEXEC, 0666));
+  bool has_name = file < 0;
+  if (has_name)
+    file = Descriptor(openat(base, new_file.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0666));
   if (file < 0) return system_error(new_file);
   auto done = in_folder(base, [&]() -> SftpResult<void> {
     auto writer = new_writer(format);
@@ -215,8 +220,12 @@ SftpResult<void> pack(const std::string& folder, const std::vector<std::string>&
     if (!worked(archive_write_close(writer.get()))) return error_of(writer);
     return {};
   });
-  if (!done) unlinkat(base, new_file.c_str(), 0);
-  return done;
+  if (!done && has_name) unlinkat(base, new_file.c_str(), 0);
+  if (!done || has_name) return done;
+  auto nameless = fmt::format("/proc/self/fd/{}", int(file));
+  if (linkat(AT_FDCWD, nameless.c_str(), base, new_file.c_str(), AT_SYMLINK_FOLLOW))
+    return system_error(new_file);
+  return {};
 }
 
 SftpResult<std::vector<ArchiveEntry>> list_archive(const std::string& path) {

@@ -22,6 +22,14 @@ class LocalArchives : public testing::Test {
     return {{"archivePath", at(archive)}, {"destinationDir", at("new/folder")}};
   }
   std::string at(const std::string& name) { return folder / name; }
+  /// Whether an archive is being written: as a hidden file, or as one without a name, which is shown as "#1".
+  bool is_packing() {
+    std::error_code closed;
+    return std::ranges::any_of(fs::directory_iterator("/proc/self/fd"), [&](auto& file) {
+      auto path = fs::read_symlink(file, closed).string();
+      return (path.starts_with(at("#")) || path.starts_with(at("."))) && fs::file_size(file, closed) > 0;
+    });
+  }
 
   test::Backend backend;
   test::TempFolder folder;
@@ -52,14 +60,15 @@ TEST_F(LocalArchives, ReportADriveThatDoesNotRespond) {
   for (auto& call : calls) EXPECT_THAT(backend.wait(call).error().text, HasSubstr("does not respond"));
 }
 
-TEST_F(LocalArchives, StopAndLeaveNothingWhenTheProgramEnds) {
+TEST_F(LocalArchives, StopAndLeaveNothingWhenTheProgramEndsOrIsKilled) {
   std::ofstream(folder / "large").close();
   fs::resize_file(folder / "large", 1ull << 40);
   auto creating = backend.begin("local_create_archive", {{"baseDir", folder.path().string()},
                                                          {"sourceNames", {"large"}},
                                                          {"outputName", "a"},
                                                          {"format", "zip"}});
-  while (paths_in(folder.path()).size() < 2) std::this_thread::sleep_for(std::chrono::milliseconds(5));
+  while (!is_packing()) std::this_thread::sleep_for(std::chrono::milliseconds(5));
+  EXPECT_THAT(paths_in(folder.path()), testing::ElementsAre(folder / "large")) << "would stay after a kill";
   auto begin = std::chrono::steady_clock::now();
   backend.restart();
   EXPECT_LT(std::chrono::steady_clock::now() - begin, std::chrono::seconds(8));
@@ -83,12 +92,7 @@ TEST_F(LocalArchives, FailWhenAFileIsTruncatedWhilePacking) {
                                                         {"sourceNames", {"tree"}},
                                                         {"outputName", "a"},
                                                         {"format", "tar.gz"}});
-  auto has_begun = [&] {
-    for (auto& entry : fs::directory_iterator(folder.path()))
-      if (entry.is_regular_file() && entry.file_size() > 0) return true;
-    return false;
-  };
-  while (!has_begun()) std::this_thread::yield();
+  while (!is_packing()) std::this_thread::yield();
   fs::resize_file(folder / "tree/file", 10);
   EXPECT_EQ(backend.wait(packing).error().text,
             "Filesystem error: The file became shorter while it was being archived: tree/file");
