@@ -43,10 +43,9 @@ export function TransferCells({ line: { state, row, asking, copy }, host, action
 }
 
 function Files({ row: { isFolder, load } }: { row: Row }) {
-  const { files, jobs, skipped, unfinished } = load
+  const { files, jobs, skipped } = load
   const facts = [
-    isFolder &&
-      (unfinished || jobs.failed ? `${jobs.completed} of ${counted(files, "file")}` : counted(files, "file")),
+    isFolder && (jobs.completed < files ? `${jobs.completed} of ` : "") + counted(files, "file"),
     skipped > 0 && (isFolder ? `${skipped} skipped` : "skipped"),
     isFolder && jobs.failed > 0 && `${jobs.failed} failed`,
   ]

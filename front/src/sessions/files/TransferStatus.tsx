@@ -7,7 +7,7 @@ import { plainName } from "../../ui/paths"
 import { useOpenCopies } from "./openCopies"
 import { TransferList } from "./TransferList"
 import { useOpenTransfers } from "./openTransfers"
-import { amount, left } from "./transferTexts"
+import { amount, copiedOf, left } from "./transferTexts"
 import type { Row, Tally } from "./transferTally"
 import { useTally } from "./transfers"
 import "./Transfers.css"
@@ -151,14 +151,12 @@ const over = {
 }
 
 function Over({ row, host }: { row: Row; host: string }) {
-  const { state, items, files, skipped, skippedBytes, bytes, endedAt } = row.group
+  const { state, items, files, skipped, endedAt } = row.group
   const isAllSkipped = files > 0 && skipped === files
   const [failure] = row.failures.values()
-  const hasFolders = items > 1 && items !== files
   const facts = [
     items <= 1 && plainName(row.name),
-    hasFolders ? counted(items, "item") : files > 1 && !isAllSkipped && counted(files - skipped, "file"),
-    !isAllSkipped && sizeText(bytes - skippedBytes),
+    !isAllSkipped && copiedOf(row.group),
     skipped > 0 && (files > 1 ? `${skipped} skipped` : "skipped"),
     endedAt && `at ${clock(endedAt)}`,
   ]

@@ -3,6 +3,7 @@ import { expect, test } from "vitest"
 import type { JobStatus, TransferBatch, TransferJob } from "../../backend"
 import { Pace } from "./transferPace"
 import { Tally } from "./transferTally"
+import { copiedOf } from "./transferTexts"
 import { newsOf } from "./transfers"
 
 const folder: TransferBatch = {
@@ -57,6 +58,18 @@ test("a folder is one line, whatever the states of its files", () => {
   tally.clear(tally.finished().done)
   tally.update(job("3", "completed", 100)) // reported again by a new session
   expect(tally.rows.size).toBe(0)
+})
+
+test("a stopped folder shows how much of it was copied", () => {
+  const tally = new Tally()
+  const parentBatchId = "stopped"
+  tally.addFolder({ ...folder, batchId: parentBatchId })
+  const { group } = tally.rows.get(parentBatchId)!
+  tally.update(job("1", "completed", 100, { parentBatchId }))
+  for (const id of ["2", "3"]) tally.update(job(id, "cancelled", 0, { parentBatchId }))
+  expect(copiedOf(group)).toBe("1 of 3 files, 100 of 300 B")
+  for (const id of ["2", "3"]) tally.update(job(id, "completed", 100, { parentBatchId }))
+  expect(copiedOf(group)).toBe("3 files, 300 B")
 })
 
 test("a failure is settled once the same file has been copied, in whichever transfer", () => {

@@ -1,4 +1,5 @@
-import { sizeText, sizeUnits as units } from "../../ui/text"
+import { counted, sizeText, sizeUnits as units } from "../../ui/text"
+import type { Load } from "./transferTally"
 
 const unitOf = (bytes: number) =>
   Math.min(units.length - 1, bytes < 1000 ? 0 : Math.floor(Math.log10(bytes) / 3 + 1e-9))
@@ -16,6 +17,21 @@ export function amount(done: number, all: number) {
   // Amounts that would round to "0.0" get a unit of their own.
   const isSmall = done / 1000 ** unit < 0.05
   return `${isSmall ? `${figure(done, begun)} ${units[begun]}` : figure(done, unit)} of ${figure(all, unit)} ${units[unit]}`
+}
+
+/** What has been copied in the end, without skipped files: "12 files, 3.4 MB", or "5 of 12 files, 1.2 of 3.4 MB" if the
+ *  user has stopped it. */
+export function copiedOf({ state, items, files, jobs, skipped, copied, bytes, skippedBytes }: Load) {
+  const [all, size] = [files - skipped, bytes - skippedBytes]
+  const isStopped = state === "stopped"
+  const hasFolders = items > 1 && items !== files
+  const count = isStopped
+    ? `${jobs.completed - skipped} of ${counted(all, "file")}`
+    : hasFolders
+      ? counted(items, "item")
+      : counted(all, "file")
+  const sizes = isStopped ? amount(copied - skippedBytes, size) : sizeText(size)
+  return files > 1 || hasFolders ? `${count}, ${sizes}` : sizes
 }
 
 /** "5 s left" */
