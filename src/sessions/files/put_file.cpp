@@ -7,6 +7,7 @@
 #include "base/random.h"
 #include "sessions/files/checksum.h"
 #include "sessions/files/names.h"
+#include "sessions/files/side_by_side.h"
 
 namespace vostel::sessions {
 namespace {
@@ -54,8 +55,15 @@ class Unfinished {
 /// Lets other tasks on this strand run, and lets a cancellation take effect.
 Task<> pause() { co_await rt::asio::post(co_await rt::asio::this_coro::executor, rt::asio::use_awaitable); }
 
-/// Copies the content into the new file, flushes it and checks it.
-Task<Filled> pour(const NewFile& file, Source& from, Sink& to, Progress& progress) {
+Task<> set_permissions(Sink& to, uint32_t permissions) {
+  auto given = co_await to.set_attributes({.permissions = permissions});
+  if (!given) log.warn("[SFTP] write_file: could not restore the original mode: {}", given.error().reason);
+}
+
+/// Copies the content into the new file, flushes it and checks it. Sets the permissions, if any, only after
+/// the last write, which may clear some of them.
+Task<Filled> pour(const NewFile& file, Source& from, Sink& to, Progress& progress,
+                  std::optional<uint32_t> permissions = {}) {
   Bytes buffer(std::min<uint64_t>(file.size.value_or(largest_piece), largest_piece - 1) + 1);
   Checksum checksum;
   progress.copied = 0;
@@ -75,7 +83,12 @@ Task<Filled> pour(const NewFile& file, Source& from, Sink& to, Progress& progres
     CO_TRY(at(Step::flush, std::move(flushed)));
   }
   auto content = checksum.finish();
-  if (!CO_TRY(at(Step::check, co_await to.holds(content, progress))))
+  FileResult<bool> holds;
+  std::vector<Task<>> last;
+  last.push_back(into(holds, to.holds(content, progress)));
+  if (permissions) last.push_back(set_permissions(to, *permissions));
+  co_await all_of(std::move(last));
+  if (!CO_TRY(at(Step::check, std::move(holds))))
     co_return std::unexpected(
         PutError{Step::check, {FileFailure::Kind::other, "Hash mismatch after upload"}});
   co_return content;
@@ -96,27 +109,28 @@ Task<bool> take_over_group(Files& files, const std::string& path, Sink& to, uint
   co_return (co_await to.set_attributes({.owner = Attributes::Owner{found->owner->uid, group}})).has_value();
 }
 
-/// Gives a new file the old one's owner, group and permissions. Returns whether it has the owner and group.
-Task<bool> take_over_rights(Files& files, const std::string& path, Sink& to, const Attributes& old) {
-  bool has_owner = true;
-  std::optional<uint32_t> permissions = old.permissions;
-  if (permissions) *permissions &= 07777;
-  if (old.owner) {
-    auto given = co_await to.set_attributes({.owner = old.owner});
-    if (!given) {  // some servers also refuse to set the owner that the file has already
-      auto now = co_await files.lstat(path);
-      has_owner = now && now->owner == old.owner;
-    }
-    if (!has_owner) {
-      log.warn("[SFTP] write_file: could not restore the original owner: {}", given.error().reason);
-      bool has_group = co_await take_over_group(files, path, to, old.owner->gid);
-      if (permissions) permissions = has_group ? *permissions & 0777 : without_owners(*permissions);
-    }
-  }
-  if (!permissions) co_return has_owner;
-  auto given = co_await to.set_attributes({.permissions = permissions});
-  if (!given) log.warn("[SFTP] write_file: could not restore the original mode: {}", given.error().reason);
-  co_return has_owner;
+/// What a new file can have of the old one's rights.
+struct Rights {
+  bool has_owner = true;  ///< and the group
+  std::optional<uint32_t> permissions = {};
+};
+
+/// Gives a new file the old one's owner and group. Returns the permissions that it may have then.
+Task<Rights> take_over_owner(Files& files, const std::string& path, Sink& to, const Attributes& old) {
+  Rights rights{.permissions = old.permissions};
+  if (rights.permissions) *rights.permissions &= 07777;
+  if (!old.owner) co_return rights;
+  auto given = co_await to.set_attributes({.owner = old.owner});
+  if (given) co_return rights;
+  // Some servers also refuse to set the owner that the file has already.
+  auto now = co_await files.lstat(path);
+  rights.has_owner = now && now->owner == old.owner;
+  if (rights.has_owner) co_return rights;
+  log.warn("[SFTP] write_file: could not restore the original owner: {}", given.error().reason);
+  bool has_group = co_await take_over_group(files, path, to, old.owner->gid);
+  if (auto& permissions = rights.permissions)
+    permissions = has_group ? *permissions & 0777 : without_owners(*permissions);
+  co_return rights;
 }
 
 /// Replaces a file in several steps, where it can't be done in one. Can't be cancelled halfway.
@@ -155,12 +169,19 @@ Task<Filled> put_beside(Files& files, const NewFile& file, bool may_write, Unfin
   if (file.replaces && file.replaces->permissions)
     attributes.permissions = *file.replaces->permissions & 0777;  // no more accounts than before can read it
   auto sink = CO_TRY(at(Step::create, co_await files.create(file.sibling, attributes, file.size)));
-  // Before it has any content: with an access control list, the group's permissions are only the list's mask.
-  bool has_other_names = file.replaces && co_await files.copy_attributes(file.path, file.sibling);
-  auto content = CO_TRY(co_await pour(file, *source, *sink, progress));
-  bool has_owner = !file.replaces || co_await take_over_rights(files, file.sibling, *sink, *file.replaces);
+  bool has_other_names = false;
+  Rights rights;
+  if (file.replaces) {
+    // Before it has any content: with an access control list, the group's permissions are only the list's
+    // mask.
+    std::vector<Task<>> first;
+    first.push_back(into(has_other_names, files.copy_attributes(file.path, file.sibling)));
+    first.push_back(into(rights, take_over_owner(files, file.sibling, *sink, *file.replaces)));
+    co_await all_of(std::move(first));
+  }
+  auto content = CO_TRY(co_await pour(file, *source, *sink, progress, rights.permissions));
   CO_TRY(at(Step::close, co_await sink->close()));
-  if (may_write && (has_other_names || !has_owner))
+  if (may_write && (has_other_names || !rights.has_owner))
     co_return std::unexpected(
         PutError{Step::place,
                  {FileFailure::Kind::refused,

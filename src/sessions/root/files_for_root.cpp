@@ -58,6 +58,7 @@ using Clock = std::chrono::steady_clock;
 struct Known {
   std::string loose;                          ///< the last folder on the path that other accounts can move
   std::weak_ptr<const std::string> way = {};  ///< into `loose`; only root can move the folders below that
+  bool is_closed = false;                     ///< see is_closed()
   Clock::time_point since = Clock::now();
 };
 
@@ -171,9 +172,9 @@ class FilesForRoot final : public Files {
 
   /// Whether only root can change the folder that has this entry, and the folders above it.
   Task<FileResult<bool>> has_no_links_of_others(std::string path) {
-    std::string folder(folder_of(path));
-    auto found = CO_TRY(co_await files_->lstat(folder + "/."));
-    co_return path.starts_with('/') && is_closed(found) && CO_TRY(co_await look_at(folder)).loose.empty();
+    if (!path.starts_with('/')) co_return false;
+    auto known = CO_TRY(co_await look_at(std::string(folder_of(path))));
+    co_return known.is_closed&& known.loose.empty();
   }
 
   /// Returns safe access to the folder that has this entry.
@@ -232,13 +233,16 @@ class FilesForRoot final : public Files {
     auto known = recent_.find(above);
     auto path = known ? std::vector{above, folder} : steps("", folder);
     FileResult<void> checked;
+    FileResult<Attributes> found;
     size_t last;
     std::vector<Task<>> questions;
     questions.push_back(into(checked, check_path(folder)));
+    questions.push_back(into(found, files_->lstat(folder + "/.")));
     questions.push_back(into(last, last_loose(files_, path)));
     co_await all_of(std::move(questions));
     CO_TRY(std::move(checked));
     if (!known) known.emplace();
+    known->is_closed = found && is_closed(*found);
     if (last > 0) known->loose = path[last];
     known->way.reset();
     recent_.add(folder, *known);
