@@ -174,7 +174,7 @@ class FilesForRoot final : public Files {
   Task<FileResult<bool>> has_no_links_of_others(std::string path) {
     if (!path.starts_with('/')) co_return false;
     auto known = CO_TRY(co_await look_at(std::string(folder_of(path))));
-    co_return known.is_closed&& known.loose.empty();
+    co_return known.loose.empty() && known.is_closed;
   }
 
   /// Returns safe access to the folder that has this entry.
