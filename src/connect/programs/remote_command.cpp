@@ -260,6 +260,13 @@ Task<Done> feed_and_read(RemoteProgram& program, std::string script, ScriptOutpu
 
 Task<Result<ScriptResult, RemoteFailure>> run_script(wire::ssh::Connection& connection, std::string script,
                                                      ScriptLimits limits, Launcher launcher) {
+  auto known = [](std::string script) -> Task<std::string> { co_return script; };
+  return run_script(connection, known(std::move(script)), limits, std::move(launcher));
+}
+
+Task<Result<ScriptResult, RemoteFailure>> run_script(wire::ssh::Connection& connection,
+                                                     Task<std::string> script, ScriptLimits limits,
+                                                     Launcher launcher) {
   auto ready = random_marker("READY");
   auto separator = launcher.words.empty() ? "" : " ";
   auto program = CO_TRY(co_await RemoteProgram::start(
@@ -273,8 +280,9 @@ Task<Result<ScriptResult, RemoteFailure>> run_script(wire::ssh::Connection& conn
     co_await program.stop();
     co_return std::unexpected(std::move(begun->error()));
   }
+  auto text = co_await std::move(script);
   auto done =
-      co_await rt::within(limits.time, feed_and_read(program, std::move(script), output, limits.output));
+      co_await rt::within(limits.time, feed_and_read(program, std::move(text), output, limits.output));
   if (!done)
     done = failed(RemoteFault::timed_out,
                   fmt::format("The remote command did not finish within {} seconds and was stopped.",

@@ -130,5 +130,9 @@ struct ScriptResult {
 /// must outlive the task.
 Task<Result<ScriptResult, RemoteFailure>> run_script(wire::ssh::Connection& connection, std::string script,
                                                      ScriptLimits limits, Launcher launcher = {});
+/// The same for a script that isn't known yet. Waits for it once the shell has started.
+Task<Result<ScriptResult, RemoteFailure>> run_script(wire::ssh::Connection& connection,
+                                                     Task<std::string> script, ScriptLimits limits,
+                                                     Launcher launcher = {});
 
 }  // namespace vostel::connect

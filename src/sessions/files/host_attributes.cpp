@@ -1,5 +1,7 @@
 #include "sessions/files/host_attributes.h"
 
+#include <boost/asio/dispatch.hpp>
+
 #include "rt/race.h"
 #include "rt/threads.h"
 
@@ -7,7 +9,8 @@ namespace vostel::sessions {
 namespace {
 
 constexpr std::chrono::seconds longest_run{10};
-constexpr size_t most_files = 256;  // in one script
+constexpr std::chrono::seconds longest_rest{2};  // of a shell that was started ahead
+constexpr size_t most_files = 256;               // in one script
 
 // Gets each old file with its new one. Prints 1 if the old file has several names, and 0 otherwise; nothing
 // on hosts that can't tell.
@@ -49,6 +52,13 @@ done
 HostAttributes::HostAttributes(std::shared_ptr<wire::ssh::Connection> host, Launch launch)
     : host_(std::move(host)), launch_(std::move(launch)), strand_(rt::new_wire_strand()), changed_(strand_) {}
 
+void HostAttributes::expect() {
+  rt::asio::dispatch(strand_, [self = shared_from_this()] {
+    self->expects_ = !self->hangs_;
+    if (self->expects_) self->start();
+  });
+}
+
 Task<bool> HostAttributes::copy(std::string from, std::string to) {
   return rt::on(strand_, add(std::move(from), std::move(to)));
 }
@@ -61,27 +71,45 @@ Task<bool> HostAttributes::add(std::string from, std::string to) {
   auto batch = next_;
   size_t place = batch->size++;
   batch->script += fmt::format(" {} {}", *old_file, *new_file);
-  if (!std::exchange(running_, true)) rt::spawn(strand_, run(shared_from_this()));
+  start();
+  changed_.notify_all();
   while (!batch->done) co_await changed_.wait();
   co_return batch->answers.size() == batch->size && batch->answers[place] == '1';
 }
 
+void HostAttributes::start() {
+  if (!std::exchange(running_, true)) rt::spawn(strand_, run(shared_from_this()));
+}
+
 Task<> HostAttributes::run(std::shared_ptr<HostAttributes> self) {
-  while (self->next_->size > 0) {
-    auto batch = std::exchange(self->next_, std::make_shared<Batch>());
+  while (self->next_->size > 0 || self->expects_) {
     if (!self->hangs_) {
       auto ran = co_await rt::within(
-          longest_run,
-          connect::run_script(*self->host_, "set --" + batch->script + std::string(take_over_all),
-                              {.output = 2 * most_files, .time = longest_run},
-                              self->launch_ ? self->launch_() : connect::Launcher()));
-      if (ran && *ran) batch->answers = std::move((*ran)->output);
+          longest_run, connect::run_script(*self->host_, self->next_script(),
+                                           {.output = 2 * most_files, .time = longest_run},
+                                           self->launch_ ? self->launch_() : connect::Launcher()));
+      if (ran && *ran && self->current_) self->current_->answers = std::move((*ran)->output);
       self->hangs_ = !ran;
     }
-    batch->done = true;
+    if (!self->current_) self->take_batch();
+    std::exchange(self->current_, nullptr)->done = true;
     self->changed_.notify_all();
   }
   self->running_ = false;
+}
+
+void HostAttributes::take_batch() {
+  current_ = std::exchange(next_, std::make_shared<Batch>());
+  expects_ = false;
+}
+
+Task<std::string> HostAttributes::next_script() {
+  auto asked = [](HostAttributes& self) -> Task<> {
+    while (self.next_->size == 0) co_await self.changed_.wait();
+  };
+  co_await rt::within(longest_rest, asked(*this));
+  take_batch();
+  co_return current_->size > 0 ? "set --" + current_->script + std::string(take_over_all) : "";
 }
 
 }  // namespace vostel::sessions

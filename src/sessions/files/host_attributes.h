@@ -15,6 +15,8 @@ class HostAttributes : public std::enable_shared_from_this<HostAttributes> {
   using Launch = std::function<connect::Launcher()>;
   explicit HostAttributes(std::shared_ptr<wire::ssh::Connection> host, Launch launch = {});
 
+  /// Starts the shell ahead, for a copy() that will probably follow. It ends soon if none does.
+  void expect();
   /// See Files::copy_attributes(). Does nothing if the host can't do it.
   Task<bool> copy(std::string from, std::string to);
 
@@ -25,12 +27,17 @@ class HostAttributes : public std::enable_shared_from_this<HostAttributes> {
     bool done = false;
   };
   Task<bool> add(std::string from, std::string to);
+  void start();
   static Task<> run(std::shared_ptr<HostAttributes> self);
+  Task<std::string> next_script();
+  void take_batch();
 
   std::shared_ptr<wire::ssh::Connection> host_;
   Launch launch_;
   rt::Executor strand_;
   std::shared_ptr<Batch> next_ = std::make_shared<Batch>();
+  std::shared_ptr<Batch> current_;  ///< null until the shell has started
+  bool expects_ = false;
   bool running_ = false;
   bool hangs_ = false;  ///< a script didn't end in time, so later files don't try
   rt::Signal changed_;

@@ -198,6 +198,7 @@ Task<FileResult<std::unique_ptr<Sink>>> RemoteFiles::create(std::string path, At
 }
 
 Task<FileResult<void>> RemoteFiles::check_writable(std::string path) {
+  if (attributes_) attributes_->expect();  // the file is about to be replaced
   CO_TRY(told(co_await client_->open_writer(std::move(path), wire::sftp::Write::update)));
   co_return FileResult<void>();
 }
