@@ -72,7 +72,8 @@ function difference(before: Text, after: Text) {
 const restored = Annotation.define<boolean>()
 
 interface Tell {
-  moved: (line: number, column: number) => void
+  /** Called with the cursor's line and column, and its position in the whole text. */
+  moved: (line: number, column: number, position: number) => void
   /** Called with the name of the file's language. */
   written: (name: string) => void
 }
@@ -124,15 +125,14 @@ export class Editor {
     return !this.view.state.doc.eq(this.saved)
   }
 
-  /** Shows a file's content. The cursor keeps its position if the new text is long enough. */
-  load(content: string, found: FileEntry | null) {
-    const { head } = this.view.state.selection.main
+  /** Shows a file's content. The cursor keeps its position, or gets the given one, if the text is long enough. */
+  load(content: string, found: FileEntry | null, position = this.view.state.selection.main.head) {
     this.form = formOf(content)
     this.saved = linesOf(content, this.form)
     this.found = found
     this.loaded = true
     this.scrolled = null
-    const selection = { anchor: Math.min(head, this.saved.length) }
+    const selection = { anchor: Math.min(position, this.saved.length) }
     const mixed = this.form.lineEnd === "\n" && content.includes("\r")
     const extensions = [this.extensions(), mixed ? EditorState.lineSeparator.of("\n") : []]
     this.view.setState(EditorState.create({ doc: this.saved, selection, extensions }))
@@ -203,8 +203,9 @@ export class Editor {
 
   private follow() {
     const { doc, selection } = this.view.state
-    const line = doc.lineAt(selection.main.head)
-    this.tell.moved(line.number, selection.main.head - line.from + 1)
+    const { head } = selection.main
+    const line = doc.lineAt(head)
+    this.tell.moved(line.number, head - line.from + 1, head)
   }
 
   /** Sends each change to the back end immediately, as this page may end at any time. */

@@ -16,8 +16,14 @@ vi.mock("./editor", () => ({
     savedContent = ""
     loaded = false
     found = null
-    load(content: string, found: object) {
-      Object.assign(this, { content, savedContent: content, found, loaded: true })
+    constructor(
+      _pane: string,
+      _path: string,
+      _locked: boolean,
+      readonly tell: object,
+    ) {}
+    load(content: string, found: object, position = 0) {
+      Object.assign(this, { content, savedContent: content, found, position, loaded: true })
     }
     wasSaved = vi.fn()
   },
@@ -73,6 +79,14 @@ test("a tab that moves while its file is checked overwrites nothing", async () =
   moved()
   await saving
   expect(await onDisk()).toBe(before)
+})
+
+test("the cursor keeps its position in a tab that moves to another window", async () => {
+  const { tell } = editorOn(pane) as unknown as { tell: { moved: (...where: number[]) => void } }
+  tell.moved(7, 3, 120)
+  await moveAway()
+  await editorOn(pane).ready
+  expect(editorOn(pane)).toMatchObject({ loaded: true, position: 120 })
 })
 
 test("a file that was read before its editor opened isn't read again, unless it's reloaded", async () => {

@@ -1,6 +1,7 @@
 import { type FileEntry, type SessionState, type SessionTab, call, kindOf } from "../../backend"
 import { holdKeys } from "../../ui/heldKeys"
 import { closeQuestion, openQuestion, useQuestions } from "../../ui/questions"
+import { shared } from "../../ui/shared"
 import { plain, withoutContext } from "../../ui/text"
 import { nameOf, plainName } from "../../ui/paths"
 import { askAbout } from "../../workspace/askAbout"
@@ -43,13 +44,25 @@ const update = (pane: string, news: Partial<Edited>) =>
 
 const editors = new Map<string, Editor>()
 
+/** The cursors' positions in the texts, by pane id, for the window that a pane moves to. */
+const cursors = shared<Record<string, number>>("cursors", {})
+
+function noteCursor(pane: string, position: number) {
+  const { tabs } = useWorkspace.getState()
+  const open = Object.entries(cursors.use.getState().value).filter(([id]) => id in tabs)
+  cursors.set({ ...Object.fromEntries(open), [pane]: position })
+}
+
 /** Returns the editor of a pane. Creates it and loads its file on the first call. */
 export function editorOn(pane: string): Editor {
   const old = editors.get(pane)
   if (old) return old
   const { path, locked } = fileNow(pane)
   const editor = new Editor(pane, path, !!locked, {
-    moved: (line, column) => update(pane, { line, column }),
+    moved: (line, column, position) => {
+      update(pane, { line, column })
+      noteCursor(pane, position)
+    },
     written: (kind) => update(pane, { kind }),
   })
   editors.set(pane, editor)
@@ -92,7 +105,7 @@ async function load(pane: string) {
   update(pane, { busy: "loading", trouble: null })
   try {
     const { found, content } = readBefore.get(pane) ?? (await readFile(file))
-    editor.load(content, found)
+    editor.load(content, found, editor.loaded ? undefined : cursors.use.getState().value[pane])
     update(pane, { busy: "" })
   } catch (why) {
     update(pane, { busy: "", trouble: failure(why, "Couldn’t open: ") })
