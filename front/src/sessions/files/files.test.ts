@@ -195,6 +195,23 @@ test("an action that the user stops leaves no message", async () => {
   expect([folder.now.doing, folder.now.problem, folder.canStop]).toEqual([null, null, false])
 })
 
+test.each<[string, (folder: Folder) => unknown, string]>([
+  ["goes to the new entry", (folder) => folder.refresh(), "c"],
+  ["leaves what the user has chosen since", (folder) => folder.press("a", none, false), "a"],
+  ["leaves another folder as it is", (folder) => folder.go("/etc"), "a"],
+])("the end of an action %s", async (_, meanwhile, at) => {
+  let entries = rows.slice(0, 2)
+  const list = (path: string) => Promise.resolve({ path, entries })
+  const folder = new Folder({ list } as Partial<FileSystem> as FileSystem, () => {})
+  await folder.go("/srv")
+  const work = async () => {
+    await meanwhile(folder)
+    entries = rows
+  }
+  await folder.act("Extracting a", work, "c")
+  expect(folder.now.choice.at).toBe(at)
+})
+
 test("keys wait for a folder that opens or a new name, and are discarded if that fails or is cancelled", async () => {
   const later = <Value>(value: Value) => new Promise<Value>((resolve) => setTimeout(resolve, 20, value))
   const list = (path: string) =>

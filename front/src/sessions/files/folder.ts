@@ -72,6 +72,8 @@ export class Folder {
   readonly use = create<Shown>(() => nothing)
   private turn = 0
   private typedAt = 0
+  /** How often the user has chosen something or gone to another folder. */
+  private choices = 0
   private typingEnds: ReturnType<typeof setTimeout> | undefined
   /** The folder that is being opened. */
   private goal: string | null = null
@@ -132,6 +134,7 @@ export class Folder {
       const entries = [...new Map(listed.map((entry) => [entry.name, entry])).values()]
       if (turn !== this.turn) return true // the user has gone on to another folder
       const isSame = path === this.now.path
+      if (!isSame) ++this.choices
       const before = this.rows()
       this.use.setState({ path, realPath, entries, problem: null, ...(!isSame && { naming: null }) })
       const rows = this.rows()
@@ -243,10 +246,9 @@ export class Folder {
   passKeysOn = () => repeatKeys(() => this.held.shift())
 
   /** Reloads the folder, unless the user is opening another one. If none is shown yet, opens the home folder. */
-  async refresh(chosen?: string) {
+  async refresh() {
     const path = this.now.path ?? this.now.home
-    if (path === null || (this.goal ?? path) !== path || !(await this.go(path))) return
-    if (chosen && this.rows().some(({ name }) => name === chosen)) this.choose(goTo(chosen))
+    if (path !== null && (this.goal ?? path) === path) await this.go(path)
   }
 
   /** Cancels opening a folder or a file. */
@@ -290,17 +292,21 @@ export class Folder {
     this.catchingUp = false
   }
 
-  /** Runs an action that may take a while or fail. Reloads the folder afterwards in either case. `stop` makes the action
-   *  reject as cancelled. Returns whether it succeeded. */
-  async act(doing: string, work: () => Promise<unknown>, chosen?: string, stop?: () => unknown) {
+  /** Runs an action that may take a while or fail. Reloads the folder afterwards in either case. The cursor then moves to
+   *  the entry `made`, unless the user has chosen something meanwhile. `stop` makes the action reject as cancelled.
+   *  Returns whether it succeeded. */
+  async act(doing: string, work: () => Promise<unknown>, made?: string, stop?: () => unknown) {
     const entry = { doing, stop }
+    const { choices } = this
     this.works.push(entry)
     this.use.setState({ doing, problem: null })
     const problem = await work().then(
       () => null,
       (reason) => (kindOf(reason) === "cancelled" ? null : inBrief(reason)),
     )
-    await this.refresh(problem === null ? chosen : undefined)
+    await this.refresh()
+    const isThere = problem === null && this.rows().some(({ name }) => name === made)
+    if (isThere && choices === this.choices) this.choose(goTo(made!))
     this.works.splice(this.works.indexOf(entry), 1)
     this.use.setState({ doing: this.works.at(-1)?.doing ?? null, ...(problem !== null && { problem }) })
     return problem === null
@@ -315,6 +321,7 @@ export class Folder {
   }
 
   choose(choice: Choice) {
+    ++this.choices
     this.use.setState({ choice })
   }
 
