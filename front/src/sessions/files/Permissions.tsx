@@ -1,11 +1,11 @@
 import { useState } from "react"
 
-import { type FileEntry, call } from "../../backend"
+import type { FileEntry } from "../../backend"
 import { Question } from "../../ui/Question"
-import { counted, inBrief } from "../../ui/text"
+import { counted } from "../../ui/text"
 import { plainName } from "../../ui/paths"
 import { AffectedFiles, type Owner } from "./AffectedFiles"
-import { allTo, modeOf, noChange, octal, press, shared } from "./modes"
+import { allTo, changeModes, modeOf, noChange, octal, press, shared } from "./modes"
 
 interface PermissionsProps {
   sessionId: string
@@ -37,16 +37,8 @@ export function Permissions({ sessionId, entries, owner, close, done }: Permissi
     if (typed !== null) throw "Enter three digits from 0 to 7."
     if (!change.mask) return close()
     try {
-      for (const { path, uid } of entries)
-        await call("sftp_chmod", {
-          sessionId,
-          path,
-          ...change,
-          ...(uid !== undefined && { listedUid: uid }),
-        })
+      await changeModes(sessionId, entries, change)
       close()
-    } catch (reason) {
-      throw inBrief(reason)
     } finally {
       await done()
     }

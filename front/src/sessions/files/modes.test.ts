@@ -1,6 +1,7 @@
-import { expect, test } from "vitest"
+import { expect, test, vi } from "vitest"
 
-import { allTo, modeOf, noChange, press, shared } from "./modes"
+import { bridge } from "../../../stand-in/backend"
+import { allTo, changeModes, modeOf, noChange, press, shared } from "./modes"
 
 test("a press on a permission changes only that one in each file", () => {
   const modes = ["rw-r--r--", "rwxrwx---", "rw-------"].map(modeOf)
@@ -16,4 +17,27 @@ test("a press on a permission changes only that one in each file", () => {
   expect(same).toEqual({ mask: 0o400, mode: 0 })
   expect(press([0o644, 0o644], same, 0o400)).toEqual({ mask: 0o400, mode: 0o400 })
   expect(press(modes, allTo(0o644), 0o001)).toEqual({ mask: 0o777, mode: 0o645 })
+})
+
+test("the permissions of all files are changed that can be, and the others are named", async () => {
+  const changed: string[] = []
+  const invoke = vi.spyOn(bridge, "invoke").mockImplementation((_, args) => {
+    const { path } = args as { path: string }
+    if (path.endsWith(".conf")) return Promise.reject("Failed to change permissions: Permission denied")
+    if (path === "/srv/gone") return Promise.reject("Failed to change permissions: No such file")
+    changed.push(path)
+    return Promise.resolve(null)
+  })
+  const entries = ["a.conf", "b.sh", "c.conf", "gone", "d.sh"].map((name) => ({
+    name,
+    path: `/srv/${name}`,
+    isDir: false,
+    isHidden: false,
+  }))
+  await expect(changeModes("files", entries, allTo(0o755))).rejects.toBe(
+    "Couldn’t change permissions of a.conf, c.conf: Permission denied\n" +
+      "Couldn’t change permissions of gone: No such file",
+  )
+  expect(changed).toEqual(["/srv/b.sh", "/srv/d.sh"])
+  invoke.mockRestore()
 })

@@ -1,3 +1,7 @@
+import { type FileEntry, call } from "../../backend"
+import { plainName } from "../../ui/paths"
+import { firstOf, withoutContext } from "../../ui/text"
+
 /** A change to the permissions of several files. */
 export interface ModeChange {
   /** The permissions that change. The others stay as they are in each file. */
@@ -31,4 +35,21 @@ export function press(modes: readonly number[], change: ModeChange, bit: number)
   if (shared(modes, change).all & bit) return { mask: mask | bit, mode: mode & ~bit }
   if (mask & before.any & ~before.all & bit) return { mask: mask & ~bit, mode }
   return { mask: mask | bit, mode: mode | bit }
+}
+
+/** Changes the permissions of files on a host. Tries all of them, and then rejects if some have failed, with their names
+ *  and a line for each reason. */
+export async function changeModes(sessionId: string, entries: readonly FileEntry[], change: ModeChange) {
+  const failed = new Map<string, string[]>()
+  for (const { name, path, uid } of entries)
+    try {
+      await call("sftp_chmod", { sessionId, path, ...change, ...(uid !== undefined && { listedUid: uid }) })
+    } catch (error) {
+      const reason = withoutContext(error)
+      failed.set(reason, [...(failed.get(reason) ?? []), plainName(name)])
+    }
+  if (failed.size)
+    throw [...failed]
+      .map(([reason, names]) => `Couldn’t change permissions of ${firstOf(names)}: ${reason}`)
+      .join("\n")
 }
