@@ -35,8 +35,10 @@ test.concurrent("a folder is uploaded despite a lost connection, and downloaded 
   await openFiles(app, server, server.folder)
   await app.sees(/images[^]*images/)
   await app.strike(keys.tab, "images", keys.f5, keys.f5) // twice, as impatient users do
+  await app.sees("1 conflict")
   await app.strike([keys.control, "j"])
-  await app.press("Pause")
+  await app.sees("Keep both")
+  await app.press("Pause") // below the conflict, which closes then
   await app.press("Resume")
   server.drop()
   await app.strike(keys.escape) // the list of transfers covers the file lists

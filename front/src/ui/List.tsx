@@ -89,7 +89,8 @@ function rowAt(tops: readonly number[], height: number): number {
 
 /** Selecting a row may change the height of other rows, or show more buttons. If a button was pressed, the selection
  *  waits for its click, which would otherwise miss the button. */
-const pressesButton = ({ button, target }: MouseEvent) => !button && !!(target as Element).closest("button")
+const pressesButton = ({ button, target }: MouseEvent) =>
+  !button && !!(target as Element).closest("button, [role=button]")
 
 /** Returns which part of a scrolled element is visible. */
 function useView(frame: RefObject<HTMLElement | null>, height: number) {
