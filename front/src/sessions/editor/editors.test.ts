@@ -89,6 +89,23 @@ test("the cursor keeps its position in a tab that moves to another window", asyn
   expect(editorOn(pane)).toMatchObject({ loaded: true, position: 120 })
 })
 
+test("a change that is made while a save looks at the file isn't overwritten", async () => {
+  const theirs = (await onDisk()).replace(/./, "#")
+  const { invoke } = bridge
+  vi.spyOn(bridge, "invoke").mockImplementation(async (command, args) => {
+    if (command !== "local_get_path_info") return invoke(command, args)
+    await new Promise((resolve) => setTimeout(resolve))
+    await invoke("local_write_text_file", { path: "/etc/motd", content: theirs })
+    return { ...((await invoke(command, args)) as object), modified: 1 }
+  })
+  Object.assign(editorOn(pane), { content: "ours" })
+  const saving = save(pane)
+  await vi.waitFor(() => expect(useQuestions.getState().questions).toHaveLength(1))
+  await moveAway()
+  await saving
+  expect(await onDisk()).toBe(theirs)
+})
+
 test("a file that was read before its editor opened isn't read again, unless it's reloaded", async () => {
   const invoke = vi.spyOn(bridge, "invoke")
   const reads = () => invoke.mock.calls.filter(([command]) => command === "local_read_text_file").length

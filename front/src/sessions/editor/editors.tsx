@@ -138,13 +138,18 @@ const small = 256 * 1024
 async function changeOf(pane: string, before: "looking" | "saving"): Promise<Trouble | null> {
   const editor = editorOn(pane)
   const file = fileNow(pane)
+  const { found } = editor
+  // A distant host answers both questions in the time of one.
+  const isSmall = found?.size !== undefined && found.size <= small
+  const reading = before === "saving" && isSmall ? file.read() : null
+  reading?.catch(() => {}) // it only matters if the file still looks the same
   const now = await file.stat()
   if (!now) return editor.found && { what: "gone" }
-  const { found } = editor
   const alike = now.size === found?.size && now.modified === found?.modified
   if (alike && (before === "looking" || now.size === undefined || now.size > small)) return null
   if (found && now.size !== found.size) return { what: "changed", now }
-  if ((await file.read()) !== editor.savedContent) return { what: "changed", now }
+  const content = await (alike && reading ? reading : file.read())
+  if (content !== editor.savedContent) return { what: "changed", now }
   editor.found = now
   return null
 }
