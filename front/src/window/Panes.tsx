@@ -8,6 +8,7 @@ import { Questions } from "../ui/questions"
 import { State } from "../ui/State"
 import { plain } from "../ui/text"
 import { kinds } from "../sessions/kinds"
+import { useLeftOut } from "../sessions/terminal/typingInAll"
 import { closePane } from "./tabActions"
 import { clearBells } from "../workspace/bells"
 import { useDrag } from "../workspace/dropArea"
@@ -59,7 +60,8 @@ function Node({ node, tab, inUse }: NodeProps) {
 function Pane({ pane, tab, inUse }: { pane: SessionTab; tab: SessionTab; inUse: boolean }) {
   const actions = useActions(() => paneActions(pane, tab))
   const kind = kinds[pane.type]
-  const typedTo = !!tab.panes?.broadcast && pane.type === "ssh"
+  const leftOut = useLeftOut((all) => !!all[pane.id])
+  const typedTo = !!tab.panes?.broadcast && pane.type === "ssh" && (inUse || !leftOut)
   return (
     <section
       ref={actions}
@@ -88,6 +90,9 @@ function Head({
   typedTo: boolean
 }) {
   const { state, word, tone } = useTabState({ ...pane, panes: null })
+  const leftOut = useLeftOut((all) => panesOf(tab).filter((id) => id !== pane.id && all[id]).length)
+  const isLeftOut = !!tab.panes?.broadcast && pane.type === "ssh" && !typedTo && pane.status === "connected"
+  const count = panesOf(tab).length
   const typeHere = () => call("session_set_pane_broadcast", { tabId: tab.id, enabled: false })
   return (
     <header
@@ -100,9 +105,12 @@ function Head({
       {word && <span className={tone}>{word}</span>}
       <span className="path">{plain(pane.metadata.currentDirectory ?? "")}</span>
       {typedTo && !inUse && <span>also receives input</span>}
+      {isLeftOut && <span>receives no input until you click here</span>}
       {typedTo && inUse && (
         <>
-          <b>Typing in all {panesOf(tab).length} panes</b>
+          <b>
+            Typing in {leftOut ? `${count - leftOut} of` : "all"} {count} panes
+          </b>
           <button tabIndex={-1} onClick={typeHere}>
             This pane only
           </button>

@@ -2,7 +2,8 @@ import { Question } from "../../ui/Question"
 import { closeQuestion, openQuestion } from "../../ui/questions"
 import { counted } from "../../ui/text"
 import { lineCount, pasteable } from "./paste"
-import { receiversOf, screenOf } from "./terminals"
+import { screenOf } from "./terminals"
+import { giveToAll, receiversOf } from "./typingInAll"
 
 /** Pastes text into a terminal, and into all others that receive its input. Every paste goes through here. The user
  *  confirms text that a shell would run line by line. */
@@ -10,7 +11,7 @@ export function pasteInto(pane: string, pasted: string) {
   const text = pasteable(pasted)
   if (!text) return
   const panes = receiversOf(pane)
-  const paste = () => panes.forEach((id) => screenOf(id).paste(text))
+  const paste = () => giveToAll(pane, (id) => panes.includes(id) && screenOf(id).paste(text))
   const lines = lineCount(text)
   if (lines === 1 || panes.every((id) => screenOf(id).takesPastes())) return paste()
 

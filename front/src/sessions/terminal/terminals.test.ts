@@ -10,13 +10,14 @@ import { loadHosts, useHosts } from "../../vault/hosts/store"
 import { loadKeys } from "../../vault/keys/store"
 import { until } from "../../ui/stores"
 import { followWorkspace, openTab, tabNow, useWorkspace } from "../../workspace/workspace"
+import { takePane } from "../../workspace/paneInUse"
 import type { ConnectAs } from "../connecting/connectAs"
 import { type Secret, giveSecret } from "../connecting/secrets"
 import { useProgress } from "../connecting/connection"
 import { connectFiles, openFiles } from "../files/sessions"
 import { useNotices } from "./notices"
 import { terminalOn } from "./terminalOn"
-import { connect, followTerminals, receiversOf, screenOf } from "./terminals"
+import { connect, followTerminals, screenOf } from "./terminals"
 
 vi.mock("./screen", () => ({
   Screen: class {
@@ -307,17 +308,61 @@ test("Enter reconnects a terminal, but not at the end of text that was meant for
   await becomes(id, "connected")
 })
 
-test("text goes to all terminals of a tab only while the tab types into all panes", async () => {
-  const hostId = await host("web")
+/** Opens two terminals in one tab. The user is in the first. */
+async function openTwo(hostId: string) {
   const first = await open(hostId)
   const split = { tabId: first, orientation: "row", config: terminalOn(hostId) } as const
   const { id: second } = await call("session_split_pane", split)
   await until(useWorkspace, ({ tabs }) => !!tabs[first]?.panes)
-  expect(receiversOf(second)).toEqual([second])
-  await call("session_set_pane_broadcast", { tabId: first, enabled: true })
-  await until(useWorkspace, ({ tabs }) => !!tabs[first]?.panes?.broadcast)
-  expect(receiversOf(second)).toEqual([first, second])
+  screenOf(second)
+  await becomes(first, "connected")
+  await becomes(second, "connected")
+  takePane(first)
+  return [first, second] as const
+}
+async function typeInAll(tabId: string, enabled: boolean) {
+  await call("session_set_pane_broadcast", { tabId, enabled })
+  await until(useWorkspace, ({ tabs }) => tabs[tabId]?.panes?.broadcast === enabled)
+}
+
+test("text goes to all terminals of a tab only while the tab types into all panes", async () => {
+  const [first, second] = await openTwo(await host("web"))
+  typeInto(first, "a")
+  await typeInAll(first, true)
+  typeInto(first, "b")
+  expect(vi.mocked(screenOf(second).type).mock.calls).toEqual([["b"]])
 })
+
+test.each(["the user has been in it", "typing in all panes is turned on again"])(
+  "Enter in another pane doesn’t reconnect a terminal, which then receives no text from there until %s",
+  async (event) => {
+    const [first, second] = await openTwo(await host("web"))
+    await typeInAll(first, true)
+    const sessionId = tabNow(second)!.sshSessionId!
+    standIn.end(sessionId, { exitStatus: null, lost: { kind: "timedOut" } })
+    await becomes(second, "error")
+    await new Promise((resolve) => setTimeout(resolve, 600))
+    typeInto(first, "\r")
+    await new Promise((resolve) => setTimeout(resolve, 100))
+    expect(tabNow(second)).toMatchObject({ status: "error", sshSessionId: sessionId })
+
+    connect(second)
+    await becomes(second, "connected")
+    typeInto(first, "touch x\r")
+    expect(screenOf(second).type).not.toHaveBeenCalled()
+
+    if (event === "the user has been in it") {
+      takePane(second)
+      await vi.waitFor(() => expect(tabNow(first)?.panes?.inUse).toBe(second))
+      takePane(first)
+    } else {
+      await typeInAll(first, false)
+      await typeInAll(first, true)
+    }
+    typeInto(first, "ls\r")
+    expect(screenOf(second).type).toHaveBeenCalledWith("ls\r")
+  },
+)
 
 test("a tab that is closed while it connects leaves no notice", async () => {
   const id = await open(await host("refuses"))

@@ -2,9 +2,9 @@ import { type SessionLog, type SessionState, type SessionTab, type TabMetadata, 
 import { closeQuestion, useQuestions } from "../../ui/questions"
 import { hostUsed } from "../../vault/hosts/changeHost"
 import { ring } from "../../workspace/bells"
-import { until } from "../../ui/stores"
+import { until, watch } from "../../ui/stores"
 import { Attention, pause } from "../../ui/surprise"
-import { changeTab, panesHere, panesOf, tabNow, useWorkspace } from "../../workspace/workspace"
+import { changeTab, panesHere, tabNow, useWorkspace } from "../../workspace/workspace"
 import { connectAsOf, overridesFor } from "../connecting/connectAs"
 import { cancelConnecting } from "../connecting/connection"
 import { followConnections } from "../connecting/paneConnections"
@@ -13,6 +13,7 @@ import { connectedAgain, describeEnd, notify, useNotices } from "./notices"
 import { followLogs, noteLog } from "./SessionLog"
 import { Screen } from "./screen"
 import { noteTyped } from "./detectSystem"
+import { giveToAll, updateLeftOut } from "./typingInAll"
 
 const screens = new Map<string, Screen>()
 
@@ -21,7 +22,7 @@ export function screenOf(pane: string): Screen {
   const old = screens.get(pane)
   if (old) return old
   const screen = new Screen({
-    typed: (text) => isIgnored(text) || receiversOf(pane).forEach((id) => typeInto(id, text)),
+    typed: (text) => isIgnored(text) || giveToAll(pane, (id) => typeInto(id, text)),
     resized: () => tellSize(pane),
     ended: (end) => notify(pane, { ...describeEnd(end), place: screen.lines() }),
     movedTo: (currentDirectory) => changeTab(pane, { metadata: { currentDirectory } }),
@@ -50,15 +51,6 @@ async function drawHistory(
   }
   // A question tells the reason itself.
   if (errorMessage && !wanted) tellFailure(pane, errorMessage)
-}
-
-/** Returns the panes that receive what is typed into one: only itself, or all terminals of its tab if the tab types
- *  into all panes. */
-export function receiversOf(pane: string): string[] {
-  const group = Object.values(useWorkspace.getState().tabs).find(
-    (tab) => tab.panes?.broadcast && panesOf(tab).includes(pane),
-  )
-  return group ? panesOf(group).filter((id) => tabNow(id)?.type === "ssh") : [pane]
 }
 
 /** Text that was typed while a pane connects. The host receives all of it or nothing, as the rest of a command could
@@ -181,6 +173,7 @@ export function followTerminals() {
     }),
     followLogs(),
     useWorkspace.subscribe(follow),
+    watch(useWorkspace, updateLeftOut),
     // Keys go to the question from now on, so what was typed before is incomplete.
     useQuestions.subscribe(({ questions }) => questions.forEach(({ place }) => typedAhead.delete(place))),
   ]

@@ -1,0 +1,41 @@
+import type { SessionState } from "../../backend"
+import { paneInUse } from "../../workspace/paneInUse"
+import { panesHere, panesOf, storeByPane, tabNow, tabOf } from "../../workspace/workspace"
+
+/** The terminals that are left out while their tab types into all panes: their sessions have ended, or they missed
+ *  something while they connected. What follows was meant for the old session, and the new shell could run it. */
+export const useLeftOut = storeByPane<boolean>()
+
+const isLeftOut = (pane: string) => !!useLeftOut.getState()[pane]
+
+function leaveOut(pane: string, leftOut = true) {
+  if (isLeftOut(pane) !== leftOut) useLeftOut.setState({ [pane]: leftOut })
+}
+
+/** Returns the terminals of a pane's tab if the tab types into all panes, or else only the pane itself. */
+function groupOf(pane: string): string[] {
+  const tab = tabNow(tabOf(pane))
+  return tab?.panes?.broadcast ? panesOf(tab).filter((id) => tabNow(id)?.type === "ssh") : [pane]
+}
+
+/** Returns the panes that receive what is typed into one: itself, and the connected ones of its group. */
+export const receiversOf = (pane: string) =>
+  groupOf(pane).filter((id) => id === pane || (tabNow(id)?.status === "connected" && !isLeftOut(id)))
+
+/** Gives what is typed or pasted into a pane to all that receive it. The others of its group have missed it. */
+export function giveToAll(pane: string, give: (receiver: string) => unknown) {
+  const receivers = receiversOf(pane)
+  for (const id of groupOf(pane)) if (!receivers.includes(id)) leaveOut(id)
+  receivers.forEach(give)
+}
+
+/** Leaves out terminals whose sessions have ended. They are included again once they are connected and the user has
+ *  been in them, or has ended the typing into all panes. */
+export function updateLeftOut(state: SessionState) {
+  for (const { id, type, status, sshSessionId } of panesHere(state)) {
+    if (type !== "ssh" || !sshSessionId) continue
+    const tab = tabNow(tabOf(id))!
+    if (status === "error" || status === "disconnected") leaveOut(id)
+    else if (status === "connected" && (!tab.panes?.broadcast || paneInUse(tab) === id)) leaveOut(id, false)
+  }
+}
