@@ -44,14 +44,23 @@ std::vector<std::string> chain_of(const Tree& tree, const std::string& host) {
   return chain(tree, found->second.folderId, found->second.label.teamId);
 }
 
-bool lies_in(const Tree& tree, const std::string& host, const std::string& folder) {
-  return std::ranges::count(chain_of(tree, host), folder) > 0;
-}
-
 /// Returns the first of these folders that has a grant.
 std::optional<std::string> governing(const AgentGrants& grants, const std::vector<std::string>& folders) {
   auto found = std::ranges::find_if(folders, [&](auto& folder) { return grants.folders.contains(folder); });
   return found == folders.end() ? std::nullopt : std::optional(*found);
+}
+
+bool governs(const AgentGrants& grants, const Tree& tree, const std::string& folder,
+             const std::string& host) {
+  return governing(grants, chain_of(tree, host)) == folder;
+}
+
+/// Forgets acknowledged hosts that another folder's grant governs now, or none. Otherwise, a host whose inner
+/// folder is deleted would get the rights of the outer one without a question.
+void forget_others(AgentGrants& grants, const Tree& tree) {
+  for (auto& [folder, hosts] : grants.acknowledged)
+    std::erase_if(
+        hosts, [&](auto& host) { return tree.hosts.contains(host) && !governs(grants, tree, folder, host); });
 }
 
 bool holds(const AgentGrants& grants, const std::string& folder, const std::string& host) {
@@ -121,22 +130,22 @@ void set_folder_grant(AgentGrants& grants, const Tree* tree, const std::string& 
     if (above) grants.acknowledged[*above].merge(seen.mapped());
     return;
   }
-  if (grant->blocked) {
+  bool is_active = !grant->blocked;
+  grants.folders[folder] = std::move(*grant);
+  if (!is_active) {
     grants.acknowledged.erase(folder);
   } else if (!was_active) {
-    Ids inside;
+    Ids governed;
     if (tree)
       for (auto& [host, place] : tree->hosts)
-        if (lies_in(*tree, host, folder)) inside.insert(host);
-    grants.acknowledged[folder] = std::move(inside);
+        if (governs(grants, *tree, folder, host)) governed.insert(host);
+    grants.acknowledged[folder] = std::move(governed);
   }
-  grants.folders[folder] = std::move(*grant);
+  if (tree) forget_others(grants, *tree);
 }
 
 void follow_tree(AgentGrants& grants, const Tree& tree) {
-  for (auto& [folder, hosts] : grants.acknowledged)
-    std::erase_if(hosts,
-                  [&](auto& host) { return tree.hosts.contains(host) && !lies_in(tree, host, folder); });
+  forget_others(grants, tree);
   for (auto& [folder, grant] : grants.folders)
     if (auto found = tree.folders.find(folder); found != tree.folders.end())
       grant.label.name = found->second.name;

@@ -31,13 +31,13 @@ struct Sharing {
   Shares all() const;
 };
 
-/// Sets or removes a folder's grant. Hosts that are in the folder when its grant begins count as
-/// acknowledged.
+/// Sets or removes a folder's grant. Hosts that it governs when it begins count as acknowledged, for this
+/// folder only.
 void set_folder_grant(AgentGrants& grants, const Tree* tree, const std::string& folder,
                       std::optional<FolderGrant> grant);
 
-/// Updates the grants for a new tree: takes over new folder names, and forgets acknowledged hosts that have
-/// left their folders.
+/// Updates the grants for a new tree: takes over new folder names, and forgets acknowledged hosts that
+/// their folder's grant no longer governs.
 void follow_tree(AgentGrants& grants, const Tree& tree);
 
 /// Stores that the user has seen these hosts as shared through their folders. Returns those that weren't

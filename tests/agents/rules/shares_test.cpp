@@ -110,6 +110,38 @@ TEST_F(SharingTest, KeepsHostsAcknowledgedWhenAParentsGrantApplies) {
   EXPECT_EQ(all(), (Told{{"in-a", "full by a, new"}, {"in-b", "full by a"}, {"in-c", "full by a"}}));
 }
 
+TEST_F(SharingTest, RestrictsHostsThatLeaveTheGrantOfAnInnerFolder) {
+  auto deleted = tree;
+  deleted.folders.erase("b");
+  deleted.folders["c"].parentId = "a";
+  deleted.hosts["in-b"].folderId = "a";
+  auto moved = tree;
+  moved.hosts["in-b"].folderId = moved.hosts["in-c"].folderId = "a";
+  for (auto& later : {deleted, moved})
+    for (bool blocked : {false, true})
+      for (bool outer_first : {false, true}) {
+        SCOPED_TRACE(testing::Message() << "blocked: " << blocked << ", outer first: " << outer_first);
+        grants = {};
+        if (outer_first) set_folder_grant(grants, &tree, "a", grant(CommandLevel::full));
+        set_folder_grant(grants, &tree, "b", grant(CommandLevel::ask, blocked));
+        if (!outer_first) set_folder_grant(grants, &tree, "a", grant(CommandLevel::full));
+        follow_tree(grants, later);
+        EXPECT_EQ(all(&later),
+                  (Told{{"in-a", "full by a"}, {"in-b", "full by a, new"}, {"in-c", "full by a, new"}}));
+      }
+}
+
+TEST_F(SharingTest, RestrictsHostsThatEarlierVersionsLeftAcknowledged) {
+  set_folder_grant(grants, &tree, "a", grant(CommandLevel::full));
+  grants.folders["b"] =
+      grant(CommandLevel::ask, true);  // as stored, with its hosts still acknowledged for "a"
+  follow_tree(grants, tree);
+  auto moved = tree;
+  moved.hosts["in-b"].folderId = "a";
+  follow_tree(grants, moved);
+  EXPECT_EQ(all(&moved), (Told{{"in-a", "full by a"}, {"in-b", "full by a, new"}}));
+}
+
 TEST_F(SharingTest, FollowsChangesOfTheTree) {
   set_folder_grant(grants, &tree, "b", grant(CommandLevel::full));
   auto moved = tree;
