@@ -36,6 +36,11 @@ test.concurrent("a folder is uploaded despite a lost connection, and downloaded 
   await app.sees(/images[^]*images/)
   await app.strike(keys.tab, "images", keys.f5, keys.f5) // twice, as impatient users do
   await app.sees("1 conflict")
+  const placeOfButton = () =>
+    app.run<number>(
+      "return document.querySelector('.status-line > button.asks').getBoundingClientRect().left",
+    )
+  const place = await placeOfButton()
   await app.strike([keys.control, "j"])
   await app.sees("Keep both")
   await app.press("Pause") // below the conflict, which closes then
@@ -44,6 +49,7 @@ test.concurrent("a folder is uploaded despite a lost connection, and downloaded 
   await app.strike(keys.escape) // the list of transfers covers the file lists
   await app.press("Reconnect")
   await app.press("1 conflict")
+  expect(await placeOfButton()).toBe(place) // whatever the figures beside it say
   await app.press("Replace")
   await app.sees(/Copied to 127.0.0.1\s+images, 300 files/)
   expect(differences(images, theirs)).toBe("")

@@ -1,5 +1,3 @@
-import type { ReactNode } from "react"
-
 import { useActions } from "../../ui/actions"
 import { State } from "../../ui/State"
 import { clock, counted, plain, sizeText } from "../../ui/text"
@@ -40,11 +38,9 @@ export function TransferStatus({ pane, sessionId, host, inUse }: TransferStatusP
     <>
       {list && <TransferList {...{ pane, sessionId, host, choose, inUse, close }} chosen={list.chosen} />}
       <footer className="status-line" ref={(line) => actions(line!.parentElement)}>
-        <Now tally={tally} host={plain(host)} open={ask}>
-          {asks > 0 && (
-            <Count is="asks" word={asks === 1 ? "conflict" : "conflicts"} count={asks} open={ask} />
-          )}
-        </Now>
+        <Now tally={tally} host={plain(host)} open={ask} />
+        {/* Not before the figures: their width changes, and a click would miss a button that moves. */}
+        {asks > 0 && <Count is="asks" word={asks === 1 ? "conflict" : "conflicts"} count={asks} open={ask} />}
         {copies > 0 && (
           <button className="plain" tabIndex={-1} onClick={ask}>
             {counted(copies, "open file")}
@@ -79,12 +75,10 @@ interface NowProps {
   tally: Tally
   host: string
   open: () => void
-  /** Shown before the figures. */
-  children: ReactNode
 }
 
 /** Shows what is being copied, or else the result of the last transfer. */
-function Now({ tally: { rows: all, last, asking }, host, open, children }: NowProps) {
+function Now({ tally: { rows: all, last, asking }, host, open }: NowProps) {
   const rows = [...all.values()]
   for (const state of active) {
     const row = rows.find(({ load }) => load.state === state)
@@ -95,7 +89,7 @@ function Now({ tally: { rows: all, last, asking }, host, open, children }: NowPr
     const props = conflict
       ? { title: `${plainName(conflict.name)} already exists on ${where}`, detail: "" }
       : { title: `${state === "paused" ? "Paused: copying" : "Copying"} to ${where}`, detail: row.current }
-    return <Copying row={row} {...props} buttons={children} />
+    return <Copying row={row} {...props} />
   }
   const failed = rows.filter(({ load }) => load.state === "failed")
   const shown = failed.findLast(({ group }) => group === last?.group) ?? last
@@ -105,7 +99,6 @@ function Now({ tally: { rows: all, last, asking }, host, open, children }: NowPr
       {shown && <Over row={shown} host={host} />}
       <span className="rest" />
       {others > 0 && <Count is="failed" word="failed" count={others} open={open} />}
-      {children}
     </>
   )
 }
@@ -116,10 +109,9 @@ interface CopyingProps {
   row: Row
   title: string
   detail: string
-  buttons: ReactNode
 }
 
-function Copying({ row, title, detail, buttons }: CopyingProps) {
+function Copying({ row, title, detail }: CopyingProps) {
   // If some files of the group are paused, show only this one.
   const { state, files, jobs, copied, bytes, pace } = row.group.jobs.paused ? row.load : row.group
   const time = pace.left()
@@ -134,7 +126,6 @@ function Copying({ row, title, detail, buttons }: CopyingProps) {
         </span>
       )}
       <span className="rest">{plainName(detail)}</span>
-      {buttons}
       <span className="figures">{amount(copied, bytes)}</span>
       {state === "running" && pace.isStalled(bytes) && <span className="figures">no progress</span>}
       {pace.speed >= 1 && <span className="figures">{sizeText(Math.round(pace.speed))}/s</span>}
