@@ -10,9 +10,12 @@ import { followWorkspace, openTab, tabNow, useWorkspace } from "../../workspace/
 import { editorOf } from "../editor/editorOf"
 import { editAsRoot } from "../editor/editors"
 import { filesOf } from "./filesOf"
-import { askForRoot } from "./root"
+import { giveKeyboard } from "../../ui/keyboard"
+import { listsOf } from "./lists"
+import { askForRoot, becomeRoot } from "./root"
 
 vi.mock("../editor/editor", () => ({ Editor: class {} }))
+vi.mock("../../ui/keyboard", async (original) => ({ ...(await original<object>()), giveKeyboard: vi.fn() }))
 
 const draft = { name: "web", host: "web", port: 22, username: "deploy", authType: "password" as const }
 
@@ -74,4 +77,27 @@ test("a file that is edited as root leaves the list it was opened from as it is"
   const { fileSessionId } = tabNow(editor)!.metadata
   expect(invoke).toHaveBeenCalledWith("sftp_enable_elevation", { sessionId: fileSessionId })
   expect(fileSessionId).not.toBe("shared")
+})
+
+test("a list that becomes root gets the keyboard, and holds keys back until it shows the folder", async () => {
+  followWorkspace()
+  await loadHosts("me")
+  const hostId = await saveHost(null, { ...draft, folderId: null, jumpHostIds: [], tags: [], notes: "" })
+  const metadata = { remoteHome: "/home/deploy", privilegeMode: "standard" }
+  const pane = await openTab({ ...filesOf(hostId), status: "connected", sftpSessionId: "root", metadata })
+  await until(useWorkspace, ({ tabs }) => pane in tabs)
+  const { remote } = listsOf(pane)
+  remote.endWaiting(true)
+  const answer = bridge.invoke
+  const waits: boolean[] = []
+  const invoke = vi.spyOn(bridge, "invoke").mockImplementation((command, args) => {
+    if (command === "session_update_tab") waits.push(remote.isOpening)
+    const withPassword = command === "sftp_enable_elevation" && { ...args, password: "secret" }
+    return answer(command, withPassword || args)
+  })
+  await becomeRoot(pane)
+  invoke.mockRestore()
+  expect(giveKeyboard).toHaveBeenCalled()
+  expect(waits[0]).toBe(true)
+  expect([remote.isOpening, remote.now.problem]).toEqual([false, null])
 })

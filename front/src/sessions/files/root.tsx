@@ -8,6 +8,7 @@ import {
   call,
 } from "../../backend"
 import { Field } from "../../ui/Form"
+import { giveKeyboard } from "../../ui/keyboard"
 import { Question } from "../../ui/Question"
 import { closeQuestion, openQuestion } from "../../ui/questions"
 import { until } from "../../ui/stores"
@@ -19,15 +20,22 @@ import { connectAsOf, overridesFor } from "../connecting/connectAs"
 import { listsOf } from "./lists"
 import { releaseFiles } from "./sessions"
 
-/** Shows the host's files as another user. If that user can't open the folder, their home folder is shown. */
+/** Shows the host's files as another user. If that user can't open the folder, their home folder is shown. Until then,
+ *  the list holds keys back. */
 async function see(
   pane: string,
   { privilegeMode, elevatedVia, remoteHome }: FileSession,
   path?: string | null,
 ) {
-  await changeTab(pane, { metadata: { privilegeMode, elevatedVia: elevatedVia ?? null } })
   const { remote } = listsOf(pane)
-  if (!(await remote.go(path ?? remote.now.path ?? remoteHome))) await remote.go(remoteHome)
+  remote.awaitFiles()
+  let isThere = false
+  try {
+    await changeTab(pane, { metadata: { privilegeMode, elevatedVia: elevatedVia ?? null } })
+    isThere = (await remote.go(path ?? remote.now.path ?? remoteHome)) || (await remote.go(remoteHome))
+  } finally {
+    remote.endWaiting(isThere)
+  }
 }
 
 const sessionOf = ({ sftpSessionId, metadata }: SessionTab) => sftpSessionId ?? metadata.fileSessionId!
@@ -135,6 +143,7 @@ export async function becomeRoot(pane: string) {
   const { remote } = listsOf(pane)
   const path = remote.deniedPath
   remote.use.setState({ problem: null })
+  giveKeyboard() // the path may have it, if the folder was typed there
   const wish = { label: "Browse as root", what: "show files as root", path }
   await askForRoot(pane, wish).catch((reason) => remote.use.setState({ problem: inBrief(reason) }))
 }
