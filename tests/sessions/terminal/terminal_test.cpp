@@ -218,12 +218,15 @@ TEST_F(Terminals, ShowThatTheirHostDoesntRespondUntilItDoes) {
                                         {"sshSessionId", "s1"},
                                         {"metadata", json::object()}}}});
   auto is_silent = [&] { return backend.next_payload("session-tab-updated").at("tab").at("silent"); };
+  // Output that was on its way, such as the prompt, would count as the response.
+  type("s1", "echo rea''dy; read line; exit\r");
+  read_until("s1", "ready\r\n");
   server.freeze();
   type("s1", "x");
   EXPECT_EQ(is_silent(), true);
   server.thaw();
   EXPECT_EQ(is_silent(), false);
-  backend.wait(type("s1", "\b exit\r"));
+  backend.wait(type("s1", "\r"));
   EXPECT_EQ(end_of("s1").at("lost"), nullptr);
 }
 
