@@ -42,29 +42,41 @@ function accepts({ pane, side, path }: Target, { entries, ...from }: Carried) {
 
 const showTarget = (target: Target | null) => useDrag.setState({ area: target?.area ?? null })
 
+/** How often to look what is under a pointer that rests, in milliseconds: a list may show new rows there. */
+const often = 100
+
 /** Starts dragging the selected entries if the mouse moves after a press on a row. Dropped on the other side, they are
  *  copied; on another folder of the same side, they are moved. Otherwise calls `click`. */
 export function dragFrom(press: globalThis.MouseEvent, pane: string, side: SideName, click: () => unknown) {
   let dragged: Carried | null = null
   let target: Target | null = null
   let last = press
+  let watch: ReturnType<typeof setInterval> | undefined
 
+  const look = () => {
+    const found = targetAt(last.clientX, last.clientY)
+    target = found && accepts(found, dragged!) ? found : null
+    showTarget(target)
+  }
   const move = (event: MouseEvent) => {
     if (!dragged && !isDrag(press, event)) return
     last = event
     dragged ??= { pane, side, entries: listsOf(pane)[side].targets() }
-    const found = targetAt(event.clientX, event.clientY)
-    target = found && accepts(found, dragged) ? found : null
-    showTarget(target)
+    watch ??= setInterval(look, often)
+    look()
+  }
+  const end = () => {
+    clearInterval(watch)
+    showTarget(null)
   }
   const release = async () => {
-    showTarget(null)
+    end()
     if (!dragged) click()
     else if (!target || (await isCovered(last))) return
     else if (target.side === side) moveTo(dragged, target.pane, target.path)
     else copyTo(dragged, target.pane, target.side, target.path)
   }
-  followPointer({ move, release, giveUp: () => showTarget(null) })
+  followPointer({ move, release, giveUp: end })
 }
 
 /** For how many milliseconds the two parts of a drop wait for each other. */

@@ -1,0 +1,45 @@
+import { expect, test, vi } from "vitest"
+
+import { bridge } from "../../../stand-in/backend"
+import { rowId } from "../../ui/List"
+import { useWorkspace } from "../../workspace/workspace"
+import { copyTo } from "./copying"
+import { dragFrom } from "./dragging"
+import { listsOf } from "./lists"
+
+vi.mock("./copying", () => ({ copyTo: vi.fn() }))
+
+const folder = (name: string) => ({ name, path: `/srv/${name}`, isDir: true, isHidden: false })
+
+/** The page at the pointer, which rests on the first row of the host's list. */
+const place = {
+  closest(selector: string) {
+    if (selector === "[data-side]") return { dataset: { side: "remote" } }
+    if (selector === "[data-pane]") return { dataset: { pane: "files" } }
+    if (selector !== "[role=option]") return null
+    return {
+      id: rowId("files-remote", listsOf("files").remote.rows()[0]!.name),
+      getBoundingClientRect: () => ({}),
+    }
+  },
+}
+
+test("files are dropped into the folder that is under the pointer by then", async () => {
+  vi.useFakeTimers()
+  vi.stubGlobal("window", Object.assign(new EventTarget(), { __VOSTEL__: bridge }))
+  vi.stubGlobal("document", { elementFromPoint: () => place })
+  const { windows } = useWorkspace.getState()
+  useWorkspace.setState({ windows: { main: windows.main! } })
+  const { remote } = listsOf("files")
+  remote.use.setState({ path: "/srv", entries: [folder("img")] })
+
+  const at = (type: string, clientY: number) => Object.assign(new Event(type), { clientX: 0, clientY })
+  dragFrom(at("mousedown", 0) as MouseEvent, "files", "local", () => {})
+  window.dispatchEvent(at("mousemove", 50))
+  remote.use.setState({ entries: [folder("aaa"), folder("img")] })
+  await vi.advanceTimersByTimeAsync(200)
+  window.dispatchEvent(at("mouseup", 50))
+  await vi.advanceTimersByTimeAsync(0)
+  expect(copyTo).toHaveBeenCalledExactlyOnceWith(expect.anything(), "files", "remote", "/srv/aaa")
+  expect(vi.getTimerCount()).toBe(0)
+})
