@@ -1,5 +1,6 @@
-import type { SessionTab } from "../../backend"
+import type { FileEntry, SessionTab } from "../../backend"
 import type { Action, Actions } from "../../ui/actions"
+import { holdKeys } from "../../ui/heldKeys"
 import { Question } from "../../ui/Question"
 import { counted, plain } from "../../ui/text"
 import { plainName } from "../../ui/paths"
@@ -55,9 +56,14 @@ function askToRemove(tab: SessionTab, side: SideName) {
   })
 }
 
-function changePermissions(tab: SessionTab) {
+async function changePermissions(tab: SessionTab) {
   const folder = listsOf(tab.id).remote
-  const entries = folder.targets()
+  /** A link's own permissions mean nothing, and a change applies to its target. */
+  const withTarget = async (entry: FileEntry) => {
+    const target = entry.isLink && (await folder.files.stat(entry.path).catch(() => null))
+    return target ? { ...entry, permissions: target.permissions } : entry
+  }
+  const entries = await holdKeys(Promise.all(folder.targets().map(withTarget)))
   if (!entries.length) return
   askBelow(tab.id, "remote", (close) => (
     <Permissions
