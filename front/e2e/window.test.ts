@@ -125,6 +125,22 @@ test("a new tab connects to the address typed in it, and its bell marks it while
   await app.sees(/localhost\s+×/)
 })
 
+test("a menu closes when a shortcut runs or something else takes the keyboard", async () => {
+  await using app = await App.start()
+  await createVault(app)
+  const hasMenu = () => app.run<boolean>("return !!document.querySelector('[role=menu]')")
+  for (const leave of [
+    () => app.strike([keys.control, ","]),
+    () => app.strike([keys.control, "+"]),
+    () => app.run("document.querySelector('[data-keyboard]').focus()"),
+  ]) {
+    await app.press("Menu")
+    expect(await hasMenu()).toBe(true)
+    await leave()
+    await expect.poll(hasMenu).toBe(false)
+  }
+})
+
 test("the mouse wheel and a dragged tab scroll the tabs, and both ends say how many are hidden", async () => {
   await using app = await App.start({ size: "1280x800" })
   await createVault(app)

@@ -21,7 +21,7 @@ interface Shown extends Corner {
 }
 
 const useMenu = create<{ shown: Shown | null }>(() => ({ shown: null }))
-const close = () => useMenu.setState({ shown: null })
+export const closeMenu = () => useMenu.setState({ shown: null })
 
 /** Opens a menu with the actions that are available at an element; with `near`, only those of the innermost part of the
  *  page that has any. */
@@ -31,7 +31,7 @@ export function openMenu(place: Element, corner: Corner, near = false) {
 }
 
 export const toggleMenu = (place: Element, corner: Corner) =>
-  useMenu.getState().shown ? close() : openMenu(place, corner)
+  useMenu.getState().shown ? closeMenu() : openMenu(place, corner)
 
 /** The menu of the window. Only one can be open. */
 export function Menu() {
@@ -73,12 +73,12 @@ function Lines({ groups, x, y, above = y, endsThere }: Shown) {
     style.top = `${isBelow ? y : Math.max(0, above - offsetHeight)}px`
     if (above < y) style.maxHeight = `${isBelow ? below : above}px`
     menu.current!.querySelector("button")!.focus()
-    const pressed = (event: MouseEvent) => menu.current?.contains(event.target as Node) || close()
+    const pressed = (event: MouseEvent) => menu.current?.contains(event.target as Node) || closeMenu()
     window.addEventListener("mousedown", pressed, true)
-    window.addEventListener("blur", close)
+    window.addEventListener("blur", closeMenu)
     return () => {
       window.removeEventListener("mousedown", pressed, true)
-      window.removeEventListener("blur", close)
+      window.removeEventListener("blur", closeMenu)
     }
   }, [])
 
@@ -89,7 +89,7 @@ function Lines({ groups, x, y, above = y, endsThere }: Shown) {
     const step = steps[event.key]
     const before = event.timeStamp - typed.current.at < rest ? typed.current.text : ""
     if (step) lines[step(at, lines.length)]!.focus()
-    else if (event.key === "Escape" || event.key === "Tab") close()
+    else if (event.key === "Escape" || event.key === "Tab") closeMenu()
     else if (/^\S$/u.test(event.key) || (event.key === " " && before)) {
       typed.current = { text: before + event.key, at: event.timeStamp }
       // If there is no such line, Enter must not run another one.
@@ -100,7 +100,7 @@ function Lines({ groups, x, y, above = y, endsThere }: Shown) {
 
   // Restores the focus first, as the action may depend on it.
   const act = (action: Action) => {
-    close()
+    closeMenu()
     giveKeyboard()
     perform(action)
   }
@@ -113,6 +113,7 @@ function Lines({ groups, x, y, above = y, endsThere }: Shown) {
       ref={menu}
       style={{ left: 0, top: 0 }}
       onKeyDown={onKeyDown}
+      onBlur={({ currentTarget, relatedTarget }) => currentTarget.contains(relatedTarget) || closeMenu()}
     >
       {groups.map((group, index) => (
         <Fragment key={index}>

@@ -1,5 +1,5 @@
 import { type Action, actionsAt, strokeOf } from "../ui/actions"
-import { openMenu } from "../ui/Menu"
+import { closeMenu, openMenu } from "../ui/Menu"
 import { perform, useQuestions } from "../ui/questions"
 import { waitsForFolder } from "../sessions/files/openingKeys"
 import { conflictsOf, panesWithConflicts, showConflict } from "../sessions/files/openTransfers"
@@ -106,17 +106,22 @@ const chosenRow = (place: Element) => {
 /** In lists, the context menu only contains actions for the rows. The menu in the title bar has all of them. */
 const isInList = (place: Element) => !!place.closest(".list")
 
+/** Runs a shortcut. An open menu closes: its actions are for what was shown before. */
+function run(action: Action, event: KeyboardEvent) {
+  event.preventDefault()
+  event.stopPropagation()
+  closeMenu()
+  perform(action)
+}
+
 /** Runs the action that the pressed keys have at an element. Returns whether there is one. */
 function actOnKeys(event: KeyboardEvent, place = event.target as Element): boolean {
   const stroke = strokeOf(event)
   const action = actionsAt(place)
     .flat()
     .find(({ keys }) => keys === stroke)
-  if (!action) return false
-  event.preventDefault()
-  event.stopPropagation()
-  perform(action)
-  return true
+  if (action) run(action, event)
+  return !!action
 }
 
 /** Closes the panel on Escape, whichever element has the focus. */
@@ -139,9 +144,7 @@ export function followKeys() {
       event.stopImmediatePropagation()
       return
     }
-    event.preventDefault()
-    event.stopPropagation()
-    perform(action)
+    run(action, event)
   }
   // Other keys are handled only if the focused element ignores them.
   const after = (event: KeyboardEvent) => {
