@@ -23,7 +23,7 @@ test("the permissions of all files are changed that can be, and the others are n
   const changed: string[] = []
   const invoke = vi.spyOn(bridge, "invoke").mockImplementation((_, args) => {
     const { path } = args as { path: string }
-    if (path.endsWith(".conf")) return Promise.reject("Failed to change permissions: Permission denied")
+    if (path.endsWith(".conf")) return Promise.reject(`Failed to change permissions: Not a file: ${path}`)
     if (path === "/srv/gone") return Promise.reject("Failed to change permissions: No such file")
     changed.push(path)
     return Promise.resolve(null)
@@ -35,7 +35,7 @@ test("the permissions of all files are changed that can be, and the others are n
     isHidden: false,
   }))
   await expect(changeModes("files", entries, allTo(0o755))).rejects.toBe(
-    "Couldn’t change permissions of a.conf, c.conf: Permission denied\n" +
+    "Couldn’t change permissions of a.conf, c.conf: Not a file\n" +
       "Couldn’t change permissions of gone: No such file",
   )
   expect(changed).toEqual(["/srv/b.sh", "/srv/d.sh"])

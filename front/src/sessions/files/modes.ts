@@ -45,7 +45,7 @@ export async function changeModes(sessionId: string, entries: readonly FileEntry
     try {
       await call("sftp_chmod", { sessionId, path, ...change, ...(uid !== undefined && { listedUid: uid }) })
     } catch (error) {
-      const reason = withoutContext(error)
+      const reason = withoutContext(error).replace(`: ${path}`, "") // so that files with the same one share a line
       failed.set(reason, [...(failed.get(reason) ?? []), plainName(name)])
     }
   if (failed.size)
