@@ -1,6 +1,6 @@
 import { expect, test, vi } from "vitest"
 
-import { holdKey, holdKeys } from "./heldKeys"
+import { countKey, holdKey, holdKeys, notePress, overtakenKeys } from "./heldKeys"
 import { followPointer } from "./pointer"
 
 class Stroke extends Event {
@@ -50,4 +50,23 @@ test("Escape ends a drag that has just changed the tab", () => {
   stop()
   holdKey(press as unknown as KeyboardEvent)
   expect(stopImmediatePropagation).toBeCalled()
+})
+
+test("no overtaken key is missed if a response comes in the middle of a key's event", async () => {
+  vi.useRealTimers()
+  vi.stubGlobal("document", { activeElement: {} })
+  notePress({ timeStamp: 1 } as MouseEvent)
+  const waiting = [..."same"]
+  let inEvent = false
+  // Like the web view, this delivers the next key before its response, but only once the last key's event has ended.
+  const invoke = async () => {
+    if (inEvent || !waiting.length) return
+    waiting.shift()
+    countKey({ timeStamp: 0 } as KeyboardEvent)
+    inEvent = true
+    setTimeout(() => (inEvent = false))
+  }
+  vi.stubGlobal("window", { __VOSTEL__: { invoke } })
+  await overtakenKeys()
+  expect(waiting).toEqual([])
 })

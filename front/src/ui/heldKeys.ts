@@ -106,10 +106,12 @@ export function holdKey(event: KeyboardEvent) {
   else held.push(event)
 }
 
-/** Waits for all keys that the last click, or the change to another window, has overtaken. The web view delivers the next key before a response of the
- *  back end. So if none came before the response, there are no more. */
+/** Waits for all keys that the last click, or the change to another window, has overtaken. The web view delivers the
+ *  next key before a response of the back end. So if none came before the response, there are no more. */
 export async function overtakenKeys() {
   for (let before = -1; before !== overtaken;) {
+    // This may run in the middle of a key's event. The web view delivers the next key only once that has ended.
+    await new Promise((resolve) => setTimeout(resolve))
     before = overtaken
     await call("window.is_maximized")
   }
