@@ -117,6 +117,12 @@ TEST_F(ShownSessions, ShowTheStateOfFileSessionsInTheirTabs) {
   EXPECT_EQ(connected.at("status"), "connected");
   for (auto key : {"remoteHome", "username", "privilegeMode"})
     EXPECT_EQ(connected.at("metadata").at(key), session.at(key)) << key;
+  // A page may have read the tab before it was connected.
+  json::object outdated{{"metadata", {{"currentDirectory", "/tmp"}, {"localCurrentDirectory", "/"}}},
+                        {"formerMetadata", {{"currentDirectory", "/tmp"}}}};
+  backend.call("session_update_tab", {{"tabId", "tab"}, {"updates", outdated}});
+  connected.at("metadata").at("localCurrentDirectory") = "/";
+  EXPECT_EQ(tab().at("metadata"), connected.at("metadata"));
 
   server.drop_connections();
   auto lost = tab();

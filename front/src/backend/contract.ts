@@ -3065,6 +3065,8 @@ export interface TabUpdates {
   sftpSessionId?: string | null
   hostId?: string | null
   metadata?: TabMetadataInput | null
+  /** The metadata that the page changed. Only what differs from it is updated, as the rest may be outdated. */
+  formerMetadata?: TabMetadataInput | null
 }
 
 /** A team that allows agents. Teams without a policy don't. */

@@ -162,7 +162,7 @@ export function changeTab(tabId: string, { metadata, ...updates }: TabUpdates): 
   const change = async () => {
     const tab = await call("session_get_tab", { tabId })
     if (!tab) return
-    const all = metadata && { metadata: { ...tab.metadata, ...metadata } }
+    const all = metadata && { metadata: { ...tab.metadata, ...metadata }, formerMetadata: tab.metadata }
     await call("session_update_tab", { tabId, updates: { ...updates, ...all } })
   }
   return (changes = changes.catch(() => {}).then(change))
