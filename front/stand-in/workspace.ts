@@ -134,7 +134,7 @@ const changes: Answers = {
     windowOf(windowId).tabIds.push(tab.id)
     return tab
   },
-  session_update_tab({ tabId, updates: { tabType, metadata, ...rest } }) {
+  session_update_tab({ tabId, updates: { tabType, metadata, formerMetadata, ...rest } }) {
     const tab = state.tabs[tabId]
     if (!tab) throw `Tab '${tabId}' not found.`
     Object.assign(
