@@ -317,13 +317,10 @@ const answers: Answers = {
   ssh_connect_with_vault_entry: ({ input }) => connect(input),
   async sftp_open_session({ input }) {
     await reach(input.hostEntryId, input.connectionId, input)
-    const { username } = entries.get(input.hostEntryId)
-    became(input.sessionId, "connected", {
-      remoteHome: "/home/deploy",
-      username,
-      privilegeMode: "standard",
-      elevatedVia: null,
-    })
+    const { username, host: hostname, port } = entries.get(input.hostEntryId)
+    const session = { remoteHome: "/home/deploy", username, privilegeMode: "standard" }
+    became(input.sessionId, "connected", { ...session, elevatedVia: null })
+    return { ...session, sessionId: input.sessionId, hostname, port }
   },
   ssh_confirm_fingerprint: ({ connectionId, accept }) => questions.get(connectionId)?.(accept),
   ssh_get_server_key: () =>

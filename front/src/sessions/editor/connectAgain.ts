@@ -2,7 +2,7 @@ import { type SessionTab, call, kindOf } from "../../backend"
 import { until } from "../../ui/stores"
 import { changeTab, tabNow, useWorkspace } from "../../workspace/workspace"
 import { connectAsOf, overridesFor } from "../connecting/connectAs"
-import { releaseFiles, replaceSession } from "../files/sessions"
+import { releaseFiles, replaceSession, serverNow } from "../files/sessions"
 
 /** Reopens an editor's lost file session, also for other editors that used it. Returns whether that worked. If a secret
  *  is missing, the user is asked for it. */
@@ -11,7 +11,7 @@ export async function connectAgain({ id: pane, hostId, metadata }: SessionTab): 
   const sessionId = crypto.randomUUID()
   await changeTab(pane, {
     status: "connecting",
-    metadata: { errorMessage: null, errorKind: null, fileSessionId: sessionId },
+    metadata: { ...serverNow(hostId!), errorMessage: null, errorKind: null, fileSessionId: sessionId },
   })
   await until(useWorkspace, ({ tabs }) => !tabs[pane] || tabs[pane].metadata.fileSessionId === sessionId)
   try {

@@ -23,6 +23,7 @@ import { type Form, contentOf, formOf, linesOf } from "./form"
 interface Saved {
   content: string
   found: FileEntry | null
+  server: string
 }
 interface Change {
   at: number
@@ -85,6 +86,8 @@ export class Editor {
   loaded = false
   /** The file as of the last load or save; null if it couldn't be read. */
   found: FileEntry | null = null
+  /** The server that the file was last loaded from or saved to. */
+  server = ""
   /** Resolves when it shows the file, or what another page has left unsaved, or when that has failed. */
   ready: Promise<unknown> = Promise.resolve()
   /** When the text was last changed. */
@@ -143,7 +146,8 @@ export class Editor {
 
   /** Restores unsaved text from another page. Its changes can be undone. */
   restore([first, ...rest]: string[]) {
-    const { content, found } = JSON.parse(first!) as Saved
+    const { content, found, server } = JSON.parse(first!) as Saved
+    this.server = server
     this.load(content, found)
     const pieces = rest.map((piece) => JSON.parse(piece) as Change)
     const changes = pieces
@@ -220,9 +224,9 @@ export class Editor {
   private keepAnew() {
     const pieces: string[] = []
     if (this.unsaved) {
-      const { saved, savedContent, found } = this
+      const { saved, savedContent, found, server } = this
       const { doc } = this.view.state
-      pieces.push(JSON.stringify({ content: savedContent, found } satisfies Saved))
+      pieces.push(JSON.stringify({ content: savedContent, found, server } satisfies Saved))
       pieces.push(this.piece(ChangeSet.of(difference(saved, doc), saved.length)))
     }
     this.kept = pieces.at(-1)?.length ?? 0

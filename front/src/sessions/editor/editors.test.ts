@@ -1,12 +1,19 @@
+import type { ReactElement } from "react"
 import { beforeEach, expect, test, vi } from "vitest"
 
 import { bridge } from "../../../stand-in/backend"
 import { call } from "../../backend"
 import { useQuestions } from "../../ui/questions"
 import { until } from "../../ui/stores"
-import { followWorkspace, openTab, useWorkspace } from "../../workspace/workspace"
-import { bringContent, editorOn, followEditors, loadAgain, save } from "./editors"
-import { localEditorOf } from "./editorOf"
+import { saveHost } from "../../vault/hosts/saveHosts"
+import { loadHosts } from "../../vault/hosts/store"
+import { changeTab, followWorkspace, openTab, tabNow, useWorkspace } from "../../workspace/workspace"
+import { filesOf } from "../files/filesOf"
+import { connectFiles, followFiles } from "../files/sessions"
+import { bringContent, connect, editorOn, followEditors, loadAgain, save } from "./editors"
+import { editorOf, localEditorOf } from "./editorOf"
+
+vi.mock("../files/dragging", () => ({ hearDrops: () => () => {} }))
 
 /** The text without its view, which requires a page. */
 vi.mock("./editor", () => ({
@@ -25,7 +32,9 @@ vi.mock("./editor", () => ({
     load(content: string, found: object, position = 0) {
       Object.assign(this, { content, savedContent: content, found, position, loaded: true })
     }
-    wasSaved = vi.fn()
+    wasSaved(_lines: object, found: object) {
+      Object.assign(this, { savedContent: this.content, found })
+    }
   },
 }))
 
@@ -37,6 +46,10 @@ beforeEach(async () => {
   await editorOn(pane).ready
   return () => stops.forEach((stop) => stop())
 })
+
+interface Asked {
+  answer: (sure: boolean) => void
+}
 
 /** Moves the tab to another window, and back here. */
 async function moveAway() {
@@ -118,3 +131,55 @@ test("a file that was read before its editor opened isn't read again, unless it'
   await loadAgain(id)
   expect(reads()).toBe(1)
 })
+
+test.each(["editor", "list"])(
+  "after its host's address was edited and the %s has reconnected, a file is saved only if the user agrees",
+  async (which) => {
+    const stop = followFiles()
+    await loadHosts("me")
+    const login = { name: "two", port: 22, username: "deploy", authType: "password" as const }
+    const draft = { ...login, folderId: null, jumpHostIds: [], tags: [], notes: "" }
+    const hostId = await saveHost(null, { ...draft, host: "old.example.org" })
+    const lost = crypto.randomUUID()
+    const metadata = { ...filesOf(hostId).metadata, remoteHome: "/home/deploy" }
+    const list = await openTab({ ...filesOf(hostId), status: "connected", sftpSessionId: lost, metadata })
+    await until(useWorkspace, ({ tabs }) => list in tabs)
+    const path = `/etc/${which}.conf`
+    const editor = await openTab(editorOf(tabNow(list)!, lost, path))
+    await until(useWorkspace, ({ tabs }) => editor in tabs)
+    await editorOn(editor).ready
+    const saved = () => call("sftp_read_file", { sessionId: lost, path })
+    const type = (content: string) => Object.assign(editorOn(editor), { content })
+    /** Saves, and answers the question. */
+    const saveAnd = async (answer: boolean) => {
+      const saving = save(editor)
+      await until(useQuestions, ({ questions }) => questions.some(({ place }) => place === editor))
+      const { questions } = useQuestions.getState()
+      const { props } = questions.find(({ place }) => place === editor)!.show() as ReactElement<Asked>
+      expect(props).toMatchObject({ before: "old.example.org:22", now: "new.example.org:22" })
+      props.answer(answer)
+      await saving
+    }
+
+    await saveHost(hostId, { ...draft, host: "new.example.org" })
+    type("on the old server")
+    await save(editor) // the connection is still that to the old address
+    expect(await saved()).toBe("on the old server")
+
+    for (const id of [list, editor]) await changeTab(id, { status: "error" })
+    await (which === "editor" ? connect(editor) : connectFiles(list))
+    await until(
+      useWorkspace,
+      ({ tabs }) => tabs[editor]!.status === "connected" && tabs[editor]!.metadata.fileSessionId !== lost,
+    )
+    type("on the new server")
+    await saveAnd(false)
+    expect(await saved()).toBe("on the old server")
+    await saveAnd(true)
+    expect(await saved()).toBe("on the new server")
+    type("without a question")
+    await save(editor)
+    expect(await saved()).toBe("without a question")
+    stop()
+  },
+)

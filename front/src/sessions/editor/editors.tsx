@@ -1,3 +1,5 @@
+import type { ReactElement } from "react"
+
 import { type FileEntry, type SessionState, type SessionTab, call, kindOf } from "../../backend"
 import { holdKeys } from "../../ui/heldKeys"
 import { closeQuestion, openQuestion, useQuestions } from "../../ui/questions"
@@ -10,6 +12,7 @@ import { followConnections } from "../connecting/paneConnections"
 import { askForRoot } from "../files/root"
 import { releaseFiles } from "../files/sessions"
 import { connectAgain } from "./connectAgain"
+import { OtherServer } from "./OtherServer"
 import { Versions } from "./Versions"
 import { Editor } from "./editor"
 import { type TextFile, fileOf } from "./textFile"
@@ -105,6 +108,7 @@ async function load(pane: string) {
   update(pane, { busy: "loading", trouble: null })
   try {
     const { found, content } = readBefore.get(pane) ?? (await readFile(file))
+    editor.server = file.server
     editor.load(content, found, editor.loaded ? undefined : cursors.use.getState().value[pane])
     update(pane, { busy: "" })
   } catch (why) {
@@ -192,9 +196,14 @@ async function saveNow(pane: string) {
   if (tabNow(pane)!.status !== "connected") return
   update(pane, { busy: "saving" })
   try {
-    const change = await changeOf(pane, "saving")
-    if (editors.get(pane) !== editor) return // the pane has moved to another window, with its unsaved text
-    const replaces = change?.what !== "changed" || (await mayReplace(pane, change.now))
+    let server, change, replaces
+    do {
+      server = fileNow(pane).server
+      if (server !== editor.server && !(await maySaveOn(pane, server))) return update(pane, { busy: "" })
+      change = await changeOf(pane, "saving")
+      if (editors.get(pane) !== editor) return // the pane has moved to another window, with its unsaved text
+      replaces = change?.what !== "changed" || (await mayReplace(pane, change.now))
+    } while (replaces && fileNow(pane).server !== server) // it has reconnected meanwhile
     if (replaces) await write(pane)
     update(pane, { busy: "", trouble: replaces ? null : change })
   } catch (why) {
@@ -208,26 +217,40 @@ async function write(pane: string) {
   const { doc } = editor.view.state
   await file.write(editor.content)
   const found = await file.stat().catch(() => null)
-  if (editors.get(pane) === editor) editor.wasSaved(doc, found)
+  if (editors.get(pane) !== editor) return
+  editor.server = file.server
+  editor.wasSaved(doc, found)
 }
 
-const questionOf = (pane: string) => `versions-${pane}`
+const questionOf = (pane: string) => `save-${pane}`
 const isAsking = (pane: string) => useQuestions.getState().questions.some(({ id }) => id === questionOf(pane))
 
+/** Asks a question about a save in its pane. Counts as declined if the pane leaves this window. */
+async function askToSave(pane: string, show: (answer: (sure: boolean) => void) => ReactElement) {
+  const id = questionOf(pane)
+  let isSure = false
+  const answer = (sure: boolean) => {
+    isSure = sure
+    closeQuestion(id)
+  }
+  await openQuestion({ id, place: pane, show: () => show(answer) })
+  return isSure
+}
+
+/** Asks whether to save on another server than the one that the file is from. */
+function maySaveOn(pane: string, server: string) {
+  const { path, place } = fileNow(pane)
+  const props = { name: nameOf(path), place, before: editorOn(pane).server, now: server }
+  return askToSave(pane, (answer) => <OtherServer {...props} answer={answer} />)
+}
+
 /** Shows both versions and asks whether to replace the one on the host. */
-async function mayReplace(pane: string, theirs: FileEntry): Promise<boolean> {
+function mayReplace(pane: string, theirs: FileEntry) {
   const { content, changedAt } = editorOn(pane)
   const { path, place } = fileNow(pane)
   const ours = { size: new TextEncoder().encode(content).length, modified: changedAt / 1000 }
-  const id = questionOf(pane)
-  let replaces = false // also if the question closes because the pane leaves this window
-  const answer = (replace: boolean) => {
-    replaces = replace
-    closeQuestion(id)
-  }
-  const props = { name: nameOf(path), place, ours, theirs, answer }
-  await openQuestion({ id, place: pane, show: () => <Versions {...props} /> })
-  return replaces
+  const props = { name: nameOf(path), place, ours, theirs }
+  return askToSave(pane, (answer) => <Versions {...props} answer={answer} />)
 }
 
 export function unsavedChanges({ id, unsaved, title }: SessionTab) {

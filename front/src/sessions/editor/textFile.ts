@@ -1,5 +1,5 @@
 import { type FileEntry, type SessionTab, call, thisWindow } from "../../backend"
-import { useHosts } from "../../vault/hosts/store"
+import { endpointOf, useHosts } from "../../vault/hosts/store"
 
 /** A file that is open in a tab, on a host or on this computer. */
 export interface TextFile {
@@ -7,6 +7,8 @@ export interface TextFile {
   /** The place within a sentence. `title` is for use on its own. */
   place: string
   title: string
+  /** The server that the tab's session is on; empty for this computer. */
+  server: string
   /** Why the file can't be saved from this window. */
   locked?: string | undefined
   /** Returns null if the file doesn't exist. */
@@ -24,6 +26,7 @@ function localFile({ metadata }: SessionTab): TextFile {
     ...at,
     place: "this computer",
     title: "This computer",
+    server: "",
     locked: thisWindow.isMain ? undefined : "Files on this computer can only be saved in the main window.",
     stat: () => call("local_get_path_info", at),
     read: () => call("local_read_text_file", at),
@@ -36,6 +39,7 @@ function remoteFile({ hostId, metadata }: SessionTab): TextFile {
   const place = useHosts.getState().hosts.get(hostId!)?.name ?? metadata.hostname ?? "the host"
   return {
     ...{ path: at.path, place, title: place },
+    server: endpointOf({ host: metadata.hostname ?? "", port: metadata.port ?? 22 }),
     stat: () => call("sftp_check_exists", at),
     read: () => call("sftp_read_file", at),
     write: (content) => call("sftp_write_file", { ...at, content }),

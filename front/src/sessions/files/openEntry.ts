@@ -52,8 +52,8 @@ async function edit(pane: string, side: SideName, path: string, read: Read, isNe
   const editor = side === "local" ? localEditorOf(path) : editorOf(tab, tab.sftpSessionId!, path)
   const old = panesHere(useWorkspace.getState()).find((pane) => edits(pane, editor))
   if (old && side === "remote" && (old.status !== "connected" || (isRoot(tab) && !isRoot(old)))) {
-    const { privilegeMode, elevatedVia } = tab.metadata
-    const metadata = { fileSessionId: tab.sftpSessionId, privilegeMode, elevatedVia }
+    const { hostname, port, privilegeMode, elevatedVia } = tab.metadata
+    const metadata = { fileSessionId: tab.sftpSessionId, hostname, port, privilegeMode, elevatedVia }
     await changeTab(old.id, { status: "connected", metadata })
     await releaseFiles(old.metadata.fileSessionId!)
   }

@@ -2,6 +2,7 @@ import { type SessionState, type SessionTab, call, kindOf } from "../../backend"
 import { closeQuestion } from "../../ui/questions"
 import { until, watch } from "../../ui/stores"
 import { hostUsed } from "../../vault/hosts/changeHost"
+import { useHosts } from "../../vault/hosts/store"
 import { changeTab, isRoot, openTab, panesHere, tabNow, useWorkspace } from "../../workspace/workspace"
 import { cancelConnecting } from "../connecting/connection"
 import { followConnections } from "../connecting/paneConnections"
@@ -23,6 +24,13 @@ export function openFiles(hostId: string, terminal?: SessionTab) {
   return openTab({ ...tab, id, metadata: { ...metadata, currentDirectory } })
 }
 
+/** Returns the server that a new session of a host is on, for the tab's metadata. The user may have edited the host's
+ *  address since the last one. */
+export function serverNow(hostId: string) {
+  const host = useHosts.getState().hosts.get(hostId)
+  return host && { hostname: host.host, port: host.port }
+}
+
 /** Connects or reconnects a pane. The tab keeps the lost session's id until then, so that its transfers can continue in
  *  the new session. */
 export async function connectFiles(pane: string) {
@@ -34,7 +42,7 @@ export async function connectFiles(pane: string) {
   await changeTab(pane, {
     sftpSessionId: sessionId,
     status: "connecting",
-    metadata: { errorMessage: null, errorKind: null, remoteHome: null, fileSessionId },
+    metadata: { ...serverNow(hostId!), errorMessage: null, errorKind: null, remoteHome: null, fileSessionId },
   })
   await until(useWorkspace, ({ tabs }) => !tabs[pane] || tabs[pane].sftpSessionId === sessionId)
   const terminalSessionId = openers.get(pane)
@@ -78,11 +86,14 @@ export async function replaceSession(lost: string, by: { list: string } | { edit
   const sessionId = list ?? editors!
   const old = [lost, ...(editors ? [editors] : [])].filter((id) => id !== sessionId)
   const { tabs } = await call("session_get_state")
-  for (const tab of Object.values(tabs)) {
+  const all = Object.values(tabs)
+  const user = all.find((tab) => [tab.sftpSessionId, tab.metadata.fileSessionId].includes(sessionId))
+  const server = user && { hostname: user.metadata.hostname, port: user.metadata.port }
+  for (const tab of all) {
     const { fileSessionId } = tab.metadata
     if (tab.type !== "file-editor" || !old.includes(fileSessionId ?? "")) continue
     if (fileSessionId !== lost && isRoot(tab)) continue // it has become root by itself meanwhile
-    await changeTab(tab.id, { status: "connected", metadata: { fileSessionId: sessionId } })
+    await changeTab(tab.id, { status: "connected", metadata: { ...server, fileSessionId: sessionId } })
   }
   for (const id of old) await releaseFiles(id)
 }
