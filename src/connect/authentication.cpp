@@ -62,13 +62,21 @@ std::string quoted(std::string words) {
   return words.empty() ? "" : fmt::format(": \"{}\"", words);
 }
 
+/// Whether a prompt belongs to changing a password, as in "Current password:". A host that only asks again
+/// after a mistake, or for a code, words it otherwise.
+bool asks_for_change(std::string_view prompt) {
+  auto text = lower_case(prompt);
+  return text.contains("password") && (text.contains("current") || text.contains("old "));
+}
+
 /// Answers keyboard-interactive prompts, if the server only asks for the password, and only once.
 struct PasswordAnswers {
   std::shared_ptr<const SecureString> password;
   HostMessages& messages;
   int rounds = 0;
   bool asked = false;
-  bool gave_up = false;  ///< this side ended the step with an error
+  bool gave_up = false;      ///< this side ended the step with an error
+  bool has_expired = false;  ///< the password was right, but the user must change it
 
   Answered<std::vector<SecureString>> answer(const Prompts& request) {
     gave_up = true;
@@ -91,8 +99,10 @@ struct PasswordAnswers {
           fmt::format("Keyboard-interactive authentication asks for {} hidden answers; only a single "
                       "password prompt is supported{}",
                       hidden, quote));
-    if (hidden && std::exchange(asked, true))
+    if (hidden && std::exchange(asked, true)) {
+      has_expired = asks_for_change(wanted);
       return sign_in_failed("vostel cannot answer what the host asks after the password" + quote);
+    }
 
     gave_up = false;
     messages.add(std::move(message));
@@ -169,6 +179,7 @@ class SignIn {
       attempted.emplace_back(next->name);
       context_.messages.begin_response();
       has_sent_ = true;
+      offered_ = offered;
       answer = co_await (this->*next->run)();
       if (answer && !answer->signed_in && has_sent_)
         (answer->partial ? accepted : refused).insert((this->*next->proof)());
@@ -225,6 +236,10 @@ class SignIn {
     auto answers = std::make_shared<PasswordAnswers>(credential_.password, context_.messages);
     auto answer = co_await connection_.sign_in(
         credential_.username, wire::ssh::KeyboardInteractive{std::bind_front(answer_prompts, answers)});
+    if (!answer && answers->has_expired && std::ranges::count(offered_, "password")) {
+      has_sent_ = false;  // sent that way, the password is accepted, and the terminal lets the user change it
+      co_return SignInAnswer{.remaining = offered_};
+    }
     if (!answer && answers->gave_up) co_return answer;
     if (!answer)
       co_return std::unexpected(std::move(answer.error())
@@ -386,6 +401,7 @@ class SignIn {
   std::vector<std::string> offered_keys_;  ///< as the user is told
   std::optional<std::string> locked_key_;  ///< the first one that needs its passphrase
   bool has_sent_ = false;                  ///< whether the last method sent its proof
+  std::vector<std::string> offered_;       ///< when the method that is being tried began
 };
 
 const std::array<SignIn::Method, 4> SignIn::methods{{

@@ -217,11 +217,18 @@ TEST_F(SignIn, SendsThePasswordOnceByTheMethodThatAsksForIt) {
     std::string config, password;
     SshHostAuthType type;
     std::vector<std::string> checked;  ///< according to the server's log
+    std::string pam = {};
   };
-  for (auto& [config, password, type, checked] : std::initializer_list<Case>{
+  for (auto& [config, password, type, checked, pam] : std::initializer_list<Case>{
            {"", "secret", SshHostAuthType::password, {"Accepted keyboard-interactive/pam"}},
            {"", "wrong", SshHostAuthType::password, {"Failed keyboard-interactive/pam"}},
            {by_itself, "secret", SshHostAuthType::password, {"Accepted password"}},
+           // The user must change it, which only the terminal allows.
+           {"",
+            "secret",
+            SshHostAuthType::password,
+            {"Failed keyboard-interactive/pam", "Accepted password"},
+            "account required pam_debug.so acct=new_authtok_reqd\n"},
            {by_itself, "wrong", SshHostAuthType::password, {"Failed password"}},
            {two_factors,
             "secret",
@@ -233,18 +240,23 @@ TEST_F(SignIn, SendsThePasswordOnceByTheMethodThatAsksForIt) {
             {"Partial publickey", "Accepted password"}},
        }) {
     SCOPED_TRACE(config + password);
-    Sshd server({.config = config, .password = "secret", .authorized_keys = user_key()});
+    Sshd server({.config = config, .password = "secret", .pam = pam, .authorized_keys = user_key()});
     auto target = host("box", server.port());
     target.authType = type;
     target.password = std::make_shared<SecureString>(std::string(password));
     add(std::move(target));
     EXPECT_EQ(error_of(to("box")).empty(), password == "secret");
+    // The server may write the last line only after its response.
     std::vector<std::string> found;
-    std::istringstream log(server.log());
-    for (std::string line; std::getline(log, line);)
-      if (std::smatch match;
-          std::regex_search(line, match, std::regex("^((Accepted|Partial|Failed) \\S+) for")))
-        found.push_back(match[1]);
+    for (int tries = 0; found.size() < checked.size() && tries < 500; ++tries) {
+      found.clear();
+      std::istringstream log(server.log());
+      for (std::string line; std::getline(log, line);)
+        if (std::smatch match;
+            std::regex_search(line, match, std::regex("^((Accepted|Partial|Failed) \\S+) for")))
+          found.push_back(match[1]);
+      std::this_thread::sleep_for(10ms);
+    }
     EXPECT_EQ(found, checked);
   }
 }
