@@ -61,11 +61,16 @@ SftpError describe(connect::ConnectError error, const std::string& host_id) {
   std::unreachable();
 }
 
-Task<Result<FileSession::Parts>> start_sftp(std::shared_ptr<connect::Connection> connection,
-                                            wire::sftp::Options options = {}) {
-  auto failed = [&](std::string_view what, const Error& why) {
-    return fail(
-        connection->describe(std::string(what) + ": " + (why.detail.empty() ? why.text : why.detail)));
+struct StartError {
+  std::string text;
+  bool has_run_something;  ///< a forced command or start-up files, which another try would run again
+};
+
+Task<Result<FileSession::Parts, StartError>> start_sftp(std::shared_ptr<connect::Connection> connection,
+                                                        wire::sftp::Options options = {}) {
+  auto failed = [&](std::string_view what, const Error& why, bool has_run_something = false) {
+    auto text = std::string(what) + ": " + (why.detail.empty() ? why.text : why.detail);
+    return std::unexpected(StartError{connection->describe(text), has_run_something});
   };
   auto channel = co_await connection->ssh().open_session();
   if (!channel) co_return failed("Failed to open SSH channel", channel.error());
@@ -75,7 +80,9 @@ Task<Result<FileSession::Parts>> start_sftp(std::shared_ptr<connect::Connection>
   if (!asked) co_return failed("Failed to request SFTP subsystem", asked.error());
   log.debug("[SFTP] finish_connect_sftp: SFTP subsystem requested");
   auto client = co_await wire::sftp::Client::start(std::move(*channel), std::move(options));
-  if (!client) co_return failed("Failed to create SFTP session", Error{connect::why_no_sftp(client.error())});
+  if (!client)
+    co_return failed("Failed to create SFTP session", Error{connect::why_no_sftp(client.error())},
+                     client.error().kind == wire::sftp::Failure::Kind::printed);
   log.debug("[SFTP] finish_connect_sftp: SFTP session created");
   auto home = co_await (*client)->real_path("");
   if (!home) co_return failed("Failed to get remote home directory", home.error());
@@ -237,10 +244,16 @@ std::shared_ptr<connect::Connection> FileSessions::shared_connection(
 
 Task<SftpResult<FileSession::Parts>> FileSessions::start(connect::Asker& asker,
                                                          const SftpOpenSessionInput& input) {
+  auto failed = [](StartError error) {
+    log.error("[SFTP] open_session_from_host_entry: Authentication failed: {}", error.text);
+    return std::unexpected(SftpError(SftpError::Kind::ssh, "Connection failed: " + std::move(error.text)));
+  };
   if (auto connection = shared_connection(input)) {
     auto parts = co_await asker.run(start_sftp(std::move(connection), {.light_load = true}));
     if (!parts) co_return invalid_input("Connection cancelled", ErrorKind::cancelled);
-    if (*parts) co_return std::move(**parts);  // otherwise the server may limit the channels of a connection
+    if (*parts) co_return std::move(**parts);
+    if (parts->error().has_run_something) co_return failed(std::move(parts->error()));
+    // The server may limit the channels of a connection.
   }
   auto connection = co_await connector_.open(input, connect::Purpose::sftp, asker);
   if (!connection) {
@@ -250,9 +263,7 @@ Task<SftpResult<FileSession::Parts>> FileSessions::start(connect::Asker& asker,
   auto parts = co_await asker.run(start_sftp(std::move(*connection)));
   if (!parts) co_return invalid_input("Connection cancelled", ErrorKind::cancelled);
   if (*parts) co_return std::move(**parts);
-  log.error("[SFTP] open_session_from_host_entry: Authentication failed: {}", parts->error().text);
-  co_return std::unexpected(
-      SftpError(SftpError::Kind::ssh, "Connection failed: " + std::move(parts->error().text)));
+  co_return failed(std::move(parts->error()));
 }
 
 Task<SftpResult<SftpSessionState>> FileSessions::open(ReservedId reserved, connect::Asker& asker,

@@ -237,9 +237,13 @@ struct FilesThroughShell : FileSessionsPage {
 };
 
 TEST_F(FilesThroughShell, QuotesWhatStartUpFilesPrint) {
-  std::ofstream(server.home() / ".bashrc") << "echo Welcome to box";
-  EXPECT_THAT(backend.error_of("sftp_open_session", {{"input", {{"hostEntryId", "box"}}}}),
+  connect("s1");
+  // It may also be a forced command, such as a backup, which must not run twice.
+  std::ofstream(server.home() / ".bashrc") << "echo Welcome to box; echo run >>~/runs";
+  EXPECT_THAT(backend.error_of("sftp_open_session",
+                               {{"input", {{"hostEntryId", "box"}, {"terminalSessionId", "s1"}}}}),
               HasSubstr("the host printed \"Welcome to box\" first. Something on the host"));
+  EXPECT_EQ(as_text(read_file(server.home() / "runs").value()), "run\n");
 }
 
 /// A server that allows SFTP but no shell.
