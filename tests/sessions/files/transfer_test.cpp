@@ -445,7 +445,8 @@ TEST_F(FileTest, ReadsAFileThatHasGrownInLargePieces) {
 }
 
 TEST_F(TransferTest, KeepsTheOldFileWhenPausedOrCancelled) {
-  write_text(here("file"), text_of(20'000'000));
+  write_text(here("file"), "");
+  fs::resize_file(here("file"), 1'000'000'000);  // so that it can't be done before the queue looks at it
   write_text(there("file"), "old");
   auto id = upload("file", "file", ConflictPolicy::overwrite);
   auto wait_until_under_way = [&] {
@@ -467,9 +468,10 @@ TEST_F(TransferTest, KeepsTheOldFileWhenPausedOrCancelled) {
   EXPECT_TRUE(with_files(remote->stat(there("file"))));  // answered after all earlier requests
   EXPECT_THAT(names_in(there()), ElementsAre("file"));
   EXPECT_EQ(read_text(there("file")), "old");
+  write_text(here("file"), "new");
   EXPECT_TRUE(queue.retry(id));
   EXPECT_EQ(finished(id).status, completed);
-  EXPECT_TRUE(read_text(there("file")) == read_text(here("file")));
+  EXPECT_EQ(read_text(there("file")), "new");
 }
 
 TEST_F(TransferTest, RestartsFailedJobsAfterReconnecting) {
