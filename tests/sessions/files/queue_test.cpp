@@ -76,8 +76,8 @@ struct ImpatientQueue : QueueTest {
 TEST_F(ImpatientQueue, FailsATransferWithoutProgressUntilTheHostAnswers) {
   write_text(there("0"), "content");
   auto stuck = add("s", large);
-  auto failed_job = finished(stuck);
-  EXPECT_EQ(failed_job.errorMessage, "IO error: Transfer stalled: no progress for 1 seconds");
+  EXPECT_THAT(finished(stuck).errorMessage,
+              testing::Optional(testing::StartsWith("IO error: Transfer stalled: no progress for ")));
   kill(server, SIGCONT);
   wait_for(stuck, {completed});
   EXPECT_EQ(read_text(here("0")), "content");

@@ -129,7 +129,7 @@ TEST_F(FileSessionsPage, RemovesUnfinishedUploadsWhenTheUserSignsOut) {
   std::string file = server.home() / "large";
   fs::create_directory(server.home() / "target");
   std::ofstream(file).close();
-  fs::resize_file(file, 500'000'000);
+  fs::resize_file(file, 1ull << 40);  // too large to be uploaded during the test
   auto job = backend.call("sftp_enqueue_upload", {{"sessionId", state.at("sessionId")},
                                                   {"localPath", file},
                                                   {"remotePath", (server.home() / "target/file").string()}});
@@ -142,7 +142,7 @@ TEST_F(FileSessionsPage, RemovesUnfinishedUploadsWhenTheUserSignsOut) {
 TEST_F(FileSessionsPage, ContinuesTransfersAfterReconnecting) {
   std::string file = server.home() / "large";
   std::ofstream(file).close();
-  fs::resize_file(file, 30'000'000);
+  fs::resize_file(file, 1ull << 40);  // too large to be uploaded during the test
   auto job = backend.call(
       "sftp_enqueue_upload",
       {{"sessionId", open().at("sessionId")}, {"localPath", file}, {"remotePath", file + " too"}});
@@ -156,9 +156,10 @@ TEST_F(FileSessionsPage, ContinuesTransfersAfterReconnecting) {
   server.drop_connections();
   wait_for("failed");
 
+  fs::resize_file(file, 1'000'000);
   auto again = open();
   wait_for("completed");
-  EXPECT_EQ(fs::file_size(file + " too"), 30'000'000);
+  EXPECT_EQ(fs::file_size(file + " too"), 1'000'000);
   auto jobs = backend.call("sftp_list_jobs", {{"sessionId", again.at("sessionId")}});
   EXPECT_EQ(jobs.at(0).at("jobId").as_string(), id);
 }

@@ -177,19 +177,6 @@ TEST_F(TransferTest, RefusesLinksFoldersAndPipes) {
   EXPECT_FALSE(fs::exists(there("new")) || fs::exists(here("new")));
 }
 
-/// The user may sign out during an upload, which closes the connections.
-TEST_F(TransferTest, RemovesAnUnfinishedUploadWhenTheQueueCloses) {
-  write_text(here("file"), "");
-  fs::resize_file(here("file"), 1'000'000'000);
-  auto id = upload("file", "file");
-  while (job(id).transferredBytes == 0) context.run_one();
-  queue.close();
-  sessions.clear();
-  auto deadline = std::chrono::steady_clock::now() + 5s;
-  while (!fs::is_empty(there()) && std::chrono::steady_clock::now() < deadline) context.run_one_for(5ms);
-  EXPECT_THAT(names_in(there()), IsEmpty());
-}
-
 /// If the user can't create files in the folder, the old file is overwritten in place.
 TEST_F(TransferTest, OverwritesInPlaceWhenTheFolderIsReadOnly) {
   write_text(here("file"), "new");
@@ -295,7 +282,7 @@ TEST_F(ImpatientTransfer, SaysWhereTheNewVersionIsWhenOverwritingInPlaceStops) {
     sessions["s"] = remote;
     while (!queue.retry(id)) context.run_one();
     EXPECT_EQ(finished(id).status, completed);
-    while (fs::exists(there(kept))) context.run_one();
+    while (fs::exists(there(kept))) context.run_one_for(5ms);
     EXPECT_EQ(read_text(there("file")), "new");
   }
 }
@@ -374,33 +361,71 @@ TEST_F(SharedFolder, KeepsTheGroupOfAProgramThatIsRunning) {
     }
 }
 
-/// Truncates a file after the first bytes were read, as some programs do with their logs.
-class CutOff final : public LocalFiles {
+/// This computer's files. Something happens to each between the pieces in which it is read.
+class Interrupted final : public LocalFiles {
  public:
+  using Event = std::function<Task<>(const std::string& path)>;
+  explicit Interrupted(Event event) : event_(std::move(event)) {}
+
   Task<FileResult<std::unique_ptr<Source>>> read(std::string path, std::optional<uint64_t> size) override {
     auto file = CO_TRY(co_await LocalFiles::read(path, size));
-    co_return std::make_unique<Cutting>(std::move(file), path);
+    co_return std::make_unique<Pieces>(std::move(file), std::move(path), event_);
   }
 
  private:
-  struct Cutting final : Source {
-    Cutting(std::unique_ptr<Source> file, std::string path) : file(std::move(file)), path(std::move(path)) {}
+  struct Pieces final : Source {
+    Pieces(std::unique_ptr<Source> file, std::string path, Event event)
+        : file(std::move(file)), path(std::move(path)), event(std::move(event)) {}
     Task<FileResult<size_t>> read(std::span<uint8_t> into) override {
-      auto count = co_await file->read(into);
-      fs::resize_file(path, 10);
-      co_return count;
+      if (std::exchange(has_begun, true)) co_await event(path);
+      co_return co_await file->read(into);
     }
     std::unique_ptr<Source> file;
     std::string path;
+    Event event;
+    bool has_begun = false;
   };
+  Event event_;
 };
 
-TEST_F(TransferTest, KeepsTheOldFileWhenTheSourceIsTruncated) {
-  write_text(here("file"), text_of(300'000));
-  write_text(there("file"), "old");
-  QueuedFile file{
-      .local_path = here("file"), .remote_path = there("file"), .local = std::make_shared<CutOff>()};
-  auto id = queue.add("s", TransferDirection::upload, file, ConflictPolicy::overwrite);
+class InterruptedUpload : public TransferTest {
+ protected:
+  /// Uploads a file over another one.
+  std::string begin(Interrupted::Event event) {
+    write_text(here("file"), text_of(300'000));
+    write_text(there("file"), "old");
+    QueuedFile file{.local_path = here("file"),
+                    .remote_path = there("file"),
+                    .local = std::make_shared<Interrupted>(std::move(event))};
+    return queue.add("s", TransferDirection::upload, file, ConflictPolicy::overwrite);
+  }
+  /// Waits until half of the file has been uploaded. It stays at that as long as `stops` is set.
+  void wait_until_halfway() {
+    while (!is_halfway.exchange(false)) context.run_one_for(1ms);
+  }
+  Task<> stop() {
+    is_halfway = true;
+    return rt::sleep_for(stops ? 1h : 0h);
+  }
+  std::atomic<bool> stops = true, is_halfway = false;
+};
+
+/// The user may sign out during an upload, which closes the connections.
+TEST_F(InterruptedUpload, IsRemovedWhenTheQueueCloses) {
+  begin([&](auto&) { return stop(); });
+  wait_until_halfway();
+  queue.close();
+  sessions.clear();
+  while (names_in(there()).size() > 1) context.run_one_for(5ms);
+  EXPECT_EQ(read_text(there("file")), "old");
+}
+
+TEST_F(InterruptedUpload, KeepsTheOldFileWhenTheSourceIsTruncated) {
+  auto truncate = [](const std::string& path) -> Task<> {
+    fs::resize_file(path, 10);  // as some programs do with their logs
+    co_return;
+  };
+  auto id = begin(truncate);
   EXPECT_EQ(finished(id).errorMessage, "IO error: The file became shorter while it was being copied");
   EXPECT_EQ(read_text(there("file")), "old");
   EXPECT_TRUE(queue.retry(id));
@@ -444,16 +469,10 @@ TEST_F(FileTest, ReadsAFileThatHasGrownInLargePieces) {
   EXPECT_LT(reads, 20);
 }
 
-TEST_F(TransferTest, KeepsTheOldFileWhenPausedOrCancelled) {
-  write_text(here("file"), "");
-  fs::resize_file(here("file"), 1'000'000'000);  // so that it can't be done before the queue looks at it
-  write_text(there("file"), "old");
-  auto id = upload("file", "file", ConflictPolicy::overwrite);
-  auto wait_until_under_way = [&] {
-    while (job(id).status != running || job(id).transferredBytes == 0) context.run_one();
-  };
+TEST_F(InterruptedUpload, KeepsTheOldFileWhenPausedOrCancelled) {
+  auto id = begin([&](auto&) { return stop(); });
   for (bool resumed_at_once : {true, false, true}) {
-    wait_until_under_way();
+    wait_until_halfway();
     EXPECT_TRUE(queue.pause(id));
     EXPECT_EQ(job(id).status, paused);
     EXPECT_FALSE(queue.retry(id));
@@ -462,16 +481,16 @@ TEST_F(TransferTest, KeepsTheOldFileWhenPausedOrCancelled) {
     EXPECT_EQ(read_text(there("file")), "old");
     EXPECT_TRUE(queue.resume(id));
   }
-  wait_until_under_way();
+  wait_until_halfway();
   EXPECT_TRUE(queue.cancel(id));
   EXPECT_EQ(finished(id).status, cancelled);
   EXPECT_TRUE(with_files(remote->stat(there("file"))));  // answered after all earlier requests
   EXPECT_THAT(names_in(there()), ElementsAre("file"));
   EXPECT_EQ(read_text(there("file")), "old");
-  write_text(here("file"), "new");
+  stops = false;
   EXPECT_TRUE(queue.retry(id));
   EXPECT_EQ(finished(id).status, completed);
-  EXPECT_EQ(read_text(there("file")), "new");
+  EXPECT_TRUE(read_text(there("file")) == read_text(here("file")));
 }
 
 TEST_F(TransferTest, RestartsFailedJobsAfterReconnecting) {

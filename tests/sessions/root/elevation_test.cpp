@@ -164,7 +164,7 @@ TEST_F(RootView, RemovesUnfinishedUploadsWhenTheVaultIsLocked) {
   ASSERT_EQ(elevate(), "elevated by sudo");
   test::TempFolder folder;
   std::ofstream(folder / "large").close();
-  fs::resize_file(folder / "large", 500'000'000);
+  fs::resize_file(folder / "large", 1ull << 40);  // too large to be uploaded during the test
   fs::create_directory("/etc/target");
   auto job = call("sftp_enqueue_upload",
                   {{"localPath", (folder / "large").string()}, {"remotePath", "/etc/target/large"}});
