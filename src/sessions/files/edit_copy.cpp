@@ -146,6 +146,17 @@ SftpResult<void> write_note(const EditCopy& copy) {
   return write({copy.user_id, {copy.remote_path}, to_hex(copy.content)}, copy.path.parent_path());
 }
 
+SftpResult<EditCopy> duplicate_edit_copy(EditCopy copy) {
+  auto from = copy.path;
+  copy.path = from.parent_path().parent_path() / random_hex() / from.filename();
+  if (auto made = make_private_folder(copy.path.parent_path()); !made) return io_error(made.error().reason);
+  std::error_code error;
+  fs::copy_file(from, copy.path, error);
+  if (error) return io_error(error.message());
+  TRY(write_note(copy));
+  return copy;
+}
+
 void remove_note(const fs::path& copy) {
   std::error_code error;
   fs::remove(copy.parent_path() / note_name, error);

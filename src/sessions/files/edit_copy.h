@@ -26,6 +26,8 @@ Task<SftpResult<EditCopy>> fetch_edit_copy(std::shared_ptr<Files> remote, std::s
 // These functions block.
 std::optional<crypto::Digest> checksum_of(const fs::path& file);  ///< nothing when it can't be read
 SftpResult<void> write_note(const EditCopy& copy);
+/// Copies a copy with its changes into a folder of its own.
+SftpResult<EditCopy> duplicate_edit_copy(EditCopy copy);
 void remove_note(const fs::path& copy);  ///< leaves the copy to the user: vostel won't delete it
 /// Whether the user has saved something else beside the copy, such as an exported version.
 bool has_company(const fs::path& copy);

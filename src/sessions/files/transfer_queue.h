@@ -50,9 +50,9 @@ class TransferQueue {
   };
   explicit TransferQueue(Surroundings surroundings);
 
-  /// Called when an upload has completed, with the checksum of the host's file. What it uses must outlive the
-  /// queue.
-  using Uploaded = std::function<void(const TransferJob&, const crypto::Digest& content)>;
+  /// Called when an upload has completed, with the checksum of the host's file, or with nothing if the user
+  /// has skipped it. What it uses must outlive the queue.
+  using Uploaded = std::function<void(const TransferJob&, const std::optional<crypto::Digest>& content)>;
   void watch_uploads(Uploaded uploaded) { uploaded_ = std::move(uploaded); }
 
   /// Queues one file and returns the job's id.

@@ -147,9 +147,15 @@ WatchedCopies::SharedCopy WatchedCopies::find(const std::string& session_id,
   return nullptr;
 }
 
-/// Fetches the host's file again, unless the copy has changes by the user.
+/// Fetches the host's file again, unless the copy has changes that may still be uploaded. Those that the user
+/// has skipped go to another copy.
 Task<SftpResult<void>> WatchedCopies::refresh(SharedCopy copy, std::shared_ptr<Files> remote) {
   auto content = co_await content_of(copy->file.path);
+  if (content && content == copy->skipped) {
+    auto aside = CO_TRY(co_await rt::run_blocking([file = copy->file] { return duplicate_edit_copy(file); }));
+    copy->file.content = *content;
+    tell_of_unsaved({new_id(), copy->info.sessionId, copy->info.remotePath, {aside.path}, {}}, true);
+  }
   if (may_have_changes(copy->file, content)) co_return SftpResult<void>();
   auto fresh = CO_TRY(co_await fetch(std::move(remote), copy->info.sessionId, copy->info.remotePath.bytes));
   auto from = std::exchange(fresh.path, copy->file.path);
@@ -295,14 +301,15 @@ Task<SftpResult<void>> WatchedCopies::write(std::string watch_id, std::string co
   co_return SftpResult<void>();
 }
 
-/// Notes that the host has a copy's content: then the copy can be deleted, even without a connection.
-void WatchedCopies::note_upload(const TransferJob& job, const crypto::Digest& content) {
+/// Notes that the host has a copy's content, perhaps under another name: then the copy can be deleted, even
+/// without a connection.
+void WatchedCopies::note_upload(const TransferJob& job, const std::optional<crypto::Digest>& content) {
   for (auto& [id, copy] : copies_) {
     auto& file = copy->file;
-    if (copy->info.sessionId != job.sessionId || file.path != job.localPath.bytes ||
-        file.real_path != job.remotePath.bytes)
-      continue;
-    file.content = content;
+    if (copy->info.sessionId != job.sessionId || file.path != job.localPath.bytes) continue;
+    if (!content) copy->skipped = copy->known;
+    if (!content) continue;
+    file.content = *content;
     rt::spawn(scope_.back_end(), rt::run_blocking([file] { (void)write_note(file); }));
   }
 }

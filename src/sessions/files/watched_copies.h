@@ -35,7 +35,8 @@ class WatchedCopies {
                 FilesOf files_of, fs::path folder);
 
   /// Fetches a remote file and opens the copy in a program. If the file is already open, its copy is used
-  /// again, with the user's changes. `as_root` says whose view `remote` is.
+  /// again, with the user's changes. Changes that the user has skipped uploading are moved to another copy,
+  /// which is reported like one of an ended session. `as_root` says whose view `remote` is.
   Task<SftpResult<WatchInfo>> open_with_external(std::shared_ptr<Files> remote, bool as_root,
                                                  std::string session_id, std::string remote_path,
                                                  std::string program);
@@ -75,7 +76,8 @@ class WatchedCopies {
     EditCopy file;
     crypto::Digest known;           ///< the last content that was reported to pages
     std::set<crypto::Digest> ours;  ///< all contents that were reported, and that pages may have uploaded
-    bool as_root = false;           ///< opened with root's view of the host
+    std::optional<crypto::Digest> skipped;  ///< the content that the user chose not to upload
+    bool as_root = false;                   ///< opened with root's view of the host
     bool watched = false;
     int programs = 0;          ///< running programs that have it open
     bool handed_over = false;  ///< a program passed it to another one, whose end can't be noticed
@@ -93,7 +95,7 @@ class WatchedCopies {
   Task<> follow(SharedCopy copy, FolderWatch folder);
   Task<> report_changes(SharedCopy copy, FolderWatch& folder);
   Task<bool> is_ours_on_host(SharedCopy copy);
-  void note_upload(const TransferJob& job, const crypto::Digest& content);
+  void note_upload(const TransferJob& job, const std::optional<crypto::Digest>& content);
   Task<> clear_up(SharedCopy copy, std::shared_ptr<Files> remote);
   Task<> look_through(std::vector<fs::path> copy_folders, std::string user_id);
   void tell_of_unsaved(const WatchInfo& info, bool has_changes);

@@ -33,11 +33,11 @@ struct WatchedCopiesPage : testing::Test, test::TerminalPage {
                         {{"sessionId", session}, {"remotePath", remote}, {"programPath", program}});
   }
   /// Sends a saved copy to its host, as the page does.
-  void upload(const json::value& saved) {
+  void upload(const json::value& saved, std::string_view policy = "overwrite") {
     json::object wish{{"sessionId", session},
                       {"localPath", saved.at("localPath")},
                       {"remotePath", saved.at("realPath")},
-                      {"conflictPolicy", "overwrite"}};
+                      {"conflictPolicy", policy}};
     std::string job(backend.call("sftp_enqueue_upload", wish).as_string());
     json::value status;
     do status = backend.next_payload("sftp-job-status-" + job);
@@ -175,6 +175,25 @@ TEST_F(WatchedCopiesPage, KeepsWhatIsSavedWhileTheFileIsOpenedAgain) {
   server.thaw();
   EXPECT_TRUE(backend.wait(opening));
   EXPECT_EQ(read(copy), "the user's");
+}
+
+TEST_F(WatchedCopiesPage, OpensTheHostsVersionOnceTheUserHasAnsweredAConflict) {
+  write(remote, "old");
+  fs::path copy(std::string(open(program("sleep 60")).at("localPath").as_string()));
+  auto save = [&](std::string_view text, std::string_view answer) {
+    write(copy, text);
+    auto saved = backend.next_payload("sftp://file-watcher-changed");
+    write(remote, "someone else's");
+    upload(saved, answer);
+    open(program(""));
+    EXPECT_EQ(read(copy), "someone else's");
+  };
+  save("the user's", "rename");
+  EXPECT_EQ(read(server.home() / "notes: 1 (1).txt"), "the user's");
+  save("the user's next", "skip");
+  auto kept = backend.next_payload("sftp://file-watcher-kept");
+  EXPECT_EQ(kept.at("remotePath").as_string(), remote);
+  EXPECT_EQ(read(std::string(kept.at("localPath").as_string())), "the user's next");
 }
 
 TEST_F(WatchedCopiesPage, FetchesACopyAgainThatTheUserHasDeleted) {
