@@ -6,7 +6,7 @@ import { counted, plain, sizeText } from "../../ui/text"
 import { programName } from "./ChooseProgram"
 import { type Line, wordOf } from "./transferLines"
 import { amount, left } from "./transferTexts"
-import type { Row } from "./transferTally"
+import { type Row, isOtherVersion } from "./transferTally"
 
 interface TransferCellsProps {
   line: Line
@@ -28,7 +28,13 @@ export function TransferCells({ line: { state, row, asking, copy }, host, action
       <span className="quiet way">
         {direction === "upload" ? "to" : "from"} {host}
       </span>
-      {asking && <span className="wide asking">{owner} already has an item with this name.</span>}
+      {asking && (
+        <span className="wide asking">
+          {isOtherVersion(asking)
+            ? `It was also changed on ${host}.`
+            : `${owner} already has an item with this name.`}
+        </span>
+      )}
       {copy && <span className="wide">In {programName(copy.programPath)}. Saved changes are uploaded.</span>}
       {row && <Amounts row={row} state={state} />}
       <span className="acts">

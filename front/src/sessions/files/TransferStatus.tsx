@@ -6,7 +6,7 @@ import { useOpenCopies } from "./openCopies"
 import { TransferList } from "./TransferList"
 import { useOpenTransfers } from "./openTransfers"
 import { amount, copiedOf, left } from "./transferTexts"
-import type { Row, Tally } from "./transferTally"
+import { type Row, type Tally, isOtherVersion } from "./transferTally"
 import { useTally } from "./transfers"
 import "./Transfers.css"
 
@@ -87,7 +87,10 @@ function Now({ tally: { rows: all, last, asking }, host, open }: NowProps) {
     const conflict =
       state === "asks" && [...asking.values()].find(({ job }) => job.direction === row.load.direction)
     const props = conflict
-      ? { title: `${plainName(conflict.name)} already exists on ${where}`, detail: "" }
+      ? {
+          title: `${plainName(conflict.name)} ${isOtherVersion(conflict) ? "was also changed" : "already exists"} on ${where}`,
+          detail: "",
+        }
       : { title: `${state === "paused" ? "Paused: copying" : "Copying"} to ${where}`, detail: row.current }
     return <Copying row={row} {...props} />
   }

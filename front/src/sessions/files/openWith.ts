@@ -1,8 +1,9 @@
 import { createElement } from "react"
 
 import { type FileEntry, type TransferJob, call, on, thisWindow } from "../../backend"
+import { withoutContext } from "../../ui/text"
 import { closeQuestion, openQuestion } from "../../ui/questions"
-import { ChooseProgram, KeptCopy } from "./ChooseProgram"
+import { ChooseProgram, KeptCopy, programName } from "./ChooseProgram"
 import { loadCopies } from "./openCopies"
 
 /** Asks for a program of this computer and hands a host's file to it. What the program saves goes back to the host.
@@ -11,7 +12,14 @@ export async function openWith(sessionId: string, entry: FileEntry, why?: string
   const id = `open-with-${entry.path}`
   const close = () => closeQuestion(id)
   const open = async (programPath: string) => {
-    await call("sftp_open_with_external", { sessionId, remotePath: entry.path, programPath })
+    await call("sftp_open_with_external", { sessionId, remotePath: entry.path, programPath }).catch(
+      (reason) => {
+        const before = String(reason).includes("Failed to launch")
+          ? `Couldn’t start ${programName(programPath)}: `
+          : ""
+        throw before + withoutContext(reason)
+      },
+    )
     close()
     await loadCopies(sessionId)
   }

@@ -81,6 +81,10 @@ export interface Asking {
   name: string
 }
 
+/** Whether the file at the destination is an older version of the copied one, which someone else has changed meanwhile.
+ *  Only files that are edited on this computer are uploaded with this policy. */
+export const isOtherVersion = ({ job }: Asking) => job.conflictPolicy === "ask"
+
 interface Seen {
   row: Row
   status: JobStatus

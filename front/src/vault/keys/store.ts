@@ -81,6 +81,10 @@ export const labels = (entries: ReadonlyMap<string, EntrySummary>) =>
 
 export const isSecurityKey = (key: EntrySummary) => key.keyType?.startsWith("sk-") ?? false
 
+/** The ids of the keys that a host may sign in with. Choosing another key replaces them all. */
+export const keysOf = ({ sshKeyId, sshKeyIds }: { sshKeyId?: string | null; sshKeyIds?: string[] }) =>
+  (sshKeyIds?.[0] === sshKeyId && sshKeyIds) || (sshKeyId ? [sshKeyId] : [])
+
 /** Whether the key or identity that a host signs in with is missing from the vault, or would be if it had only these. */
 export function missingFrom(
   host: Pick<HostInfo, "authType" | "sshKeyIds"> & {
@@ -88,10 +92,8 @@ export function missingFrom(
   },
   { keys, identities }: Pick<Keys, "keys" | "identities"> = useKeys.getState(),
 ): "key" | "identity" | null {
-  // Any of a host's keys may be the right one. Choosing another one replaces them all.
-  const ids = (host.sshKeyIds?.[0] === host.sshKeyId && host.sshKeyIds) || [host.sshKeyId]
   const has = {
-    publicKey: ids.some((id) => keys.has(id ?? "")),
+    publicKey: keysOf(host).some((id) => keys.has(id)), // any may be the right one
     fido2Key: keys.has(host.fido2KeyId ?? ""),
     identity: identities.has(host.identityId ?? ""),
     password: true,

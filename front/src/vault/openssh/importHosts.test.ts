@@ -65,7 +65,7 @@ test("two names for one address are imported as two hosts", async () => {
   expect(plan.hosts.map(({ known }) => known?.id)).toEqual([first!.name, "alias"])
 })
 
-test("an imported host gets all keys that ssh would try, including one that was locked at first", async () => {
+test("an imported host gets all keys that ssh would try, also one that was locked at first or deleted since", async () => {
   await loadHosts("me")
   await loadKeys("me")
   for (const id of useHosts.getState().hosts.keys()) await deleteHosts([id])
@@ -93,6 +93,15 @@ test("an imported host gets all keys that ssh would try, including one that was 
   expect(await take("secret")).toEqual({})
   expect(await stored()).toEqual({ first: "id_rsa_old", all: ["id_rsa_old", "id_ed25519"] })
   expect(plan().keys).toEqual([])
+
+  const idOf = (name: string) =>
+    [...useKeys.getState().keys.values()].find((key) => key.label === name)!.entryId
+  await deleteKey(idOf("id_rsa_old"))
+  expect(await take("secret")).toEqual({})
+  expect(await stored()).toEqual({ first: "id_ed25519", all: ["id_ed25519", "id_rsa_old"] })
+  for (const name of ["id_rsa_old", "id_ed25519"]) await deleteKey(idOf(name))
+  expect(await take("secret")).toEqual({})
+  expect(await stored()).toEqual({ first: "id_rsa_old", all: ["id_rsa_old", "id_ed25519"] })
 })
 
 test("hosts with the same private address behind two gateways stay apart, and renamed hosts are found again", async () => {

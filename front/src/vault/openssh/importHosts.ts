@@ -3,7 +3,7 @@ import { workspaceOf } from "../entries"
 import { type HostDraft, draftOf, saveHosts } from "../hosts/saveHosts"
 import { type SignIn, signInWithKey } from "../hosts/signIn"
 import { certificateBeside } from "../keys/newKey"
-import { changeKey, keepKey, useKeys } from "../keys/store"
+import { changeKey, keepKey, keysOf, useKeys } from "../keys/store"
 import type { FoundHost, FoundKey, Plan } from "./plan"
 
 /** Adds the key in a file to the vault, unless it's already there. Returns the key's id in the vault. */
@@ -43,10 +43,11 @@ export async function importHosts(
       (reason) => (errors[key.path] = String(reason)),
     )
 
-  /** Signs in with all of the host's keys that are in the vault by now. A host that was imported before keeps its first
-   *  key. */
+  /** Signs in with all of the host's keys that are in the vault by now. A host that was imported before keeps the keys
+   *  that it still has. */
   const signIn = ({ keys: paths, known }: FoundHost): SignIn & Pick<HostDraft, "sshKeyIds"> => {
-    const ids = new Set([known?.sshKeyId ?? [], ...paths.map((path) => keys.get(path) ?? [])].flat())
+    const own = known ? keysOf(known).filter((id) => useKeys.getState().keys.has(id)) : []
+    const ids = new Set([...own, ...paths.flatMap((path) => keys.get(path) ?? [])])
     if (!ids.size && !paths.some((path) => path in errors)) return { authType: "password" }
     const [first = null] = ids
     return { ...signInWithKey(first), ...(ids.size > 1 && { sshKeyIds: [...ids] }) }

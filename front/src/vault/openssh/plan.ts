@@ -2,6 +2,7 @@ import type { ConfigScan, EntrySummary, ScannedHost, ScannedKey } from "../../ba
 import { nameOf } from "../../ui/paths"
 import { userOn } from "../hosts/signIn"
 import type { Host } from "../hosts/store"
+import { keysOf, missingFrom } from "../keys/store"
 
 /** A host of the configuration. */
 export interface FoundHost extends ScannedHost {
@@ -9,7 +10,7 @@ export interface FoundHost extends ScannedHost {
   known: Host | undefined
   /** The paths of the keys that it may sign in with, in the order in which `ssh` tries them. */
   keys: string[]
-  /** Whether some of these keys aren't set for the host in the vault yet. */
+  /** Whether some of these keys aren't set for the host in the vault, or not anymore. */
   needsKeys: boolean
 }
 
@@ -77,12 +78,11 @@ export function planOf(scan: ConfigScan, hosts: Iterable<Host>, keys: Iterable<E
   const found = scan.hosts.map((host): FoundHost => {
     const known = knownAs(host)
     const keys = host.keyPaths.filter((path) => files.has(path))
-    const ids = keys.map((path) => storedAs(path)?.entryId)
     const lacksOne =
       known?.authType === "publicKey" &&
-      ids.includes(known.sshKeyId ?? "") &&
+      keys.some((path) => keysOf(known).includes(storedAs(path)?.entryId ?? "")) &&
       keys.some((path) => files.get(path)!.fingerprint && !storedAs(path))
-    return { ...host, known, keys, needsKeys: !known || lacksKey(known) || lacksOne }
+    return { ...host, known, keys, needsKeys: !known || missingFrom(known) === "key" || lacksOne }
   })
   return {
     hosts: found,
@@ -98,9 +98,6 @@ export function planOf(scan: ConfigScan, hosts: Iterable<Host>, keys: Iterable<E
     }),
   }
 }
-
-/** Whether the host was imported without its key. */
-const lacksKey = ({ authType, sshKeyId }: Host) => authType === "publicKey" && !sshKeyId
 
 /** Selects or deselects a host. Selecting it also selects its jump hosts, and deselecting a jump host deselects the
  *  hosts behind it. */
