@@ -162,11 +162,10 @@ Task<Result<RouteServer, ConnectError>> Connector::prepare(const ConnectInput& i
       std::move(*credential)};
 }
 
-bool Connector::is_current(const Connection& connection) const {
-  auto& input = connection.input();
+std::optional<std::vector<std::string>> Connector::accounts(const ConnectInput& input) const {
   auto host = states_.hosts.find(input.hostEntryId);
   auto way = resolve_jump_chain(states_.hosts.all(), input.hostEntryId);
-  if (!host || !way) return true;  // nothing else can be reached
+  if (!host || !way) return {};
   std::vector<std::string> accounts;
   auto add = [&](const vault::SshHost& server, std::optional<std::string> identity) {
     auto username = username_on(states_.vault, server, identity);
@@ -174,8 +173,14 @@ bool Connector::is_current(const Connection& connection) const {
     return username.has_value();
   };
   for (auto& hop : *way)
-    if (!add(*hop.host, input.identity_for(hop.host_id, true))) return true;
-  return !add(*host, input.overrideIdentityId) || accounts == connection.accounts();
+    if (!add(*hop.host, input.identity_for(hop.host_id, true))) return {};
+  if (!add(*host, input.overrideIdentityId)) return {};
+  return accounts;
+}
+
+bool Connector::is_current(const Connection& connection) const {
+  auto now = accounts(connection.input());
+  return !now || *now == connection.accounts();
 }
 
 void Connector::close() {

@@ -56,6 +56,9 @@ class Connector {
   Task<Result<std::shared_ptr<Connection>, ConnectError>> open_another(const Connection& like,
                                                                        Purpose purpose);
 
+  /// Returns what a new connection's accounts() would be. Nothing if the host can't be reached, as its entry
+  /// or one on the way is missing.
+  std::optional<std::vector<std::string>> accounts(const ConnectInput& input) const;
   /// Whether a connection still leads where a new one with its input would: to the same accounts on the same
   /// servers. Their addresses or user names may have been changed in the vault since.
   bool is_current(const Connection& connection) const;

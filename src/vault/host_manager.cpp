@@ -40,6 +40,7 @@ void HostManagerState::put(const std::string& host_id, SharedHost host) {
   if (place && host_port_key(place->host, place->port) != host_port_key(host->host, host->port))
     forget_typed_passwords(host_id);
   place = std::move(host);
+  changed_.notify_all();
 }
 
 void HostManagerState::forget_typed_passwords(const std::string& host_id) {

@@ -5,6 +5,7 @@
 #include <memory>
 #include <unordered_map>
 
+#include "rt/signal.h"
 #include "vault/host.h"
 
 namespace vostel::vault {
@@ -21,7 +22,7 @@ using SharedHost = std::shared_ptr<const SshHost>;
 /// Used on the back end's thread.
 class HostManagerState {
  public:
-  explicit HostManagerState(const account::Scope& scope) : scope_(scope) {}
+  explicit HostManagerState(const account::Scope& scope) : scope_(scope), changed_(scope.back_end()) {}
 
   /// Stores a host and replaces an earlier one with its id. Fails if the account that the host was opened for
   /// is no longer signed in.
@@ -30,6 +31,9 @@ class HostManagerState {
   /// Null when the host isn't open.
   SharedHost find(const std::string& host_id) const;
   const std::unordered_map<std::string, SharedHost>& all() const { return hosts_; }
+
+  /// Waits until a host is loaded or replaced.
+  Task<> changed() { return changed_.wait(); }
 
   /// Replaces an open host by its changed version.
   void replace(const std::string& host_id, SharedHost changed);
@@ -61,6 +65,7 @@ class HostManagerState {
   void forget_typed_passwords(const std::string& host_id);
 
   const account::Scope& scope_;
+  rt::Signal changed_;
   std::unordered_map<std::string, SharedHost> hosts_;
   /// By host and identity.
   std::map<std::pair<std::string, std::string>, std::shared_ptr<const SecureString>> typed_passwords_;

@@ -37,15 +37,14 @@ void LastingConnection::release(std::shared_ptr<Connection> connection) {
 }
 
 bool LastingConnection::is_connected_as(const connect::ConnectInput& input) const {
-  if (!connection_) return false;
+  if (!leads_to_host()) return false;
   auto& now = connection_->input();
   return (!input.overrideIdentityId || input.overrideIdentityId == now.overrideIdentityId) &&
-         std::ranges::includes(now.jumpOverrideIdentityIds, input.jumpOverrideIdentityIds) &&
-         states_.connector.is_current(*connection_);
+         std::ranges::includes(now.jumpOverrideIdentityIds, input.jumpOverrideIdentityIds);
 }
 
 Task<std::shared_ptr<Connection>> LastingConnection::wait() {
-  if (connection_) co_return connection_;
+  if (leads_to_host()) co_return connection_;
   struct Waiting {
     explicit Waiting(int& all) : all(all) { ++all; }
     ~Waiting() { --all; }
@@ -53,7 +52,7 @@ Task<std::shared_ptr<Connection>> LastingConnection::wait() {
   } waiting(waiting_);
   wanted_ = true;
   news_.notify_all();
-  while (!connection_ && state_ != TunnelState::lost) co_await news_.wait();
+  while (!leads_to_host() && state_ != TunnelState::lost) co_await news_.wait();
   co_return connection_;
 }
 
@@ -68,7 +67,9 @@ Task<> LastingConnection::replace_when_silent(std::shared_ptr<Connection> connec
   set_state(TunnelState::reconnecting);
 }
 
-Task<> LastingConnection::keep_connected() { co_await rt::unless(watch_network(), watch_connection()); }
+Task<> LastingConnection::keep_connected() {
+  co_await rt::unless(watch_network(), rt::unless(watch_hosts(), watch_connection()));
+}
 
 /// After a change of the network, an open connection may be dead, and a new one may be possible.
 Task<> LastingConnection::watch_network() {
@@ -84,18 +85,25 @@ Task<> LastingConnection::watch_network() {
   }
 }
 
+Task<> LastingConnection::watch_hosts() {
+  for (;;) {
+    co_await states_.hosts.changed();
+    news_.notify_all();
+  }
+}
+
 Task<> LastingConnection::watch_connection() {
   for (;;) {
     if (auto current = connection_) {
       (void)co_await rt::unless(current->ssh().ended(), replaced(current));
-      if (connection_ != current) {
-        release(std::move(current));
-        continue;
+      auto why = current->ssh().end_reason();
+      if (connection_ == current) {
+        log.info("[Tunnel] Lost the connection to host {}: {}", input_.hostEntryId,
+                 why ? why->with_causes() : "its entry now leads elsewhere");
+        connection_ = nullptr;
+        set_state(TunnelState::reconnecting);
       }
-      log.info("[Tunnel] Lost the connection to host {}: {}", input_.hostEntryId,
-               current->ssh().end_reason()->with_causes());
-      connection_ = nullptr;
-      set_state(TunnelState::reconnecting);
+      if (!why) release(std::move(current));
     } else if (state_ == TunnelState::reconnecting) {
       co_await reconnect();
     } else {
@@ -111,8 +119,9 @@ Task<> LastingConnection::reconnect() {
     // Keeps the long wait after a server broke off a sign-in without an error: it may count failed attempts.
     if (waiting_ && !broke_off) wait = std::min(wait, pace_.first_wait);
     if (wait > 0ms) co_await rt::within(wait, reason_to_hurry());
-    if (std::exchange(network_changed_, false)) wait = 0ms;
-    wanted_ = false;
+    if (has_new_way()) wait = 0ms;
+    network_changed_ = wanted_ = false;
+    tried_ = states_.connector.accounts(input_);
 
     connect::UnattendedAsker asker(states_.scope.back_end(), states_.known_hosts, states_.settings, input_);
     auto attempt = co_await rt::unless(better_chance(asker, patience), connect(input_, asker));
@@ -162,23 +171,29 @@ std::optional<std::string> LastingConnection::needs_touch(const connect::Connect
       target->name);
 }
 
+/// Whether an attempt now might succeed although the last one didn't.
+bool LastingConnection::has_new_way() const {
+  return network_changed_ || states_.connector.accounts(input_) != tried_;
+}
+
+/// Waits until new programs have to use another connection.
 Task<> LastingConnection::replaced(std::shared_ptr<Connection> connection) {
-  while (connection_ == connection) co_await news_.wait();
+  while (connection_ == connection && leads_to_host()) co_await news_.wait();
 }
 
 /// Waits until there is a reason to try again immediately.
 Task<> LastingConnection::reason_to_hurry() {
-  while (!wanted_ && !network_changed_ && state_ == TunnelState::reconnecting) co_await news_.wait();
+  while (!wanted_ && !has_new_way() && state_ == TunnelState::reconnecting) co_await news_.wait();
 }
 
-/// Returns when a new attempt has better chances than the current one: after a change of the network, or when
-/// a program is waiting and the server has been silent for `patience`. Such a server may be reachable again,
-/// but only for a new connection. A server that responds gets more time. The caller increases `patience` with
-/// each attempt, so that a slow sign-in succeeds eventually.
+/// Returns when a new attempt has better chances than the current one: after a change of the network or of
+/// the host's entry, or when a program is waiting and the server has been silent for `patience`. Such a
+/// server may be reachable again, but only for a new connection. A server that responds gets more time. The
+/// caller increases `patience` with each attempt, so that a slow sign-in succeeds eventually.
 Task<> LastingConnection::better_chance(const connect::UnattendedAsker& asker,
                                         std::chrono::milliseconds patience) {
   auto begin = Clock::now();
-  while (!network_changed_ && state_ == TunnelState::reconnecting) {
+  while (!has_new_way() && state_ == TunnelState::reconnecting) {
     auto until = begin + patience * (asker.is_talking() ? patience_with_sign_in : 1);
     if (!wanted_)
       co_await news_.wait();

@@ -10,8 +10,8 @@ enum class TunnelState { connecting, open, reconnecting, lost };
 BOOST_DESCRIBE_ENUM(TunnelState, connecting, open, reconnecting, lost)
 
 /// A connection to a host that is restored automatically. The caller opens the first one, which may ask the
-/// user. When it breaks, this class reconnects without questions until it succeeds, or until it would need
-/// the user: then the state is `lost`.
+/// user. When it breaks, or when the host's entry is changed and leads elsewhere, this class reconnects
+/// without questions until it succeeds, or until it would need the user: then the state is `lost`.
 class LastingConnection {
  public:
   struct Pace {
@@ -28,7 +28,7 @@ class LastingConnection {
   struct States {
     account::Scope& scope;
     settings::Settings settings;
-    const vault::HostManagerState& hosts;
+    vault::HostManagerState& hosts;
     connect::KnownHostsStore& known_hosts;
     connect::Connector& connector;
     const platform::NetworkWatch& network;
@@ -71,11 +71,15 @@ class LastingConnection {
 
   Task<> watch_connection();
   Task<> watch_network();
+  Task<> watch_hosts();
   Task<> reconnect();
   Task<Attempt> connect(connect::ConnectInput input, connect::UnattendedAsker& asker);
   std::optional<std::string> needs_touch(const connect::ConnectInput& input) const;
   Task<> reason_to_hurry();
   Task<> better_chance(const connect::UnattendedAsker& asker, std::chrono::milliseconds patience);
+  /// Whether new programs may use the connection.
+  bool leads_to_host() const { return connection_ && states_.connector.is_current(*connection_); }
+  bool has_new_way() const;
   Task<> replaced(std::shared_ptr<connect::Connection> connection);
   void release(std::shared_ptr<connect::Connection> connection);
 
@@ -86,8 +90,9 @@ class LastingConnection {
   std::optional<std::string> error_;
   std::shared_ptr<connect::Connection> connection_;
   connect::ConnectInput input_;
-  rt::Signal news_;      ///< notified of every change here
-  int waiting_ = 0;      ///< programs that wait for the connection
+  std::optional<std::vector<std::string>> tried_;  ///< where the last attempt led
+  rt::Signal news_;                                ///< notified of every change here
+  int waiting_ = 0;                                ///< programs that wait for the connection
   bool wanted_ = false;  ///< another program has started to wait since the last attempt began
   bool network_changed_ = false;
 };

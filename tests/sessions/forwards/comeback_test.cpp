@@ -62,6 +62,21 @@ class Comebacks : public Road {
     }(*this, wanted));
   }
 
+  /// Breaks the connection. The next sign-in takes seconds, and is rejected then.
+  void sign_in_slowly() {
+    test::make_key(folder / "unknown");
+    add_key("unknown", folder / "unknown");
+    auto changed = *hosts().find("box");
+    changed.sshKeyId = "unknown";
+    add(std::move(changed));
+    server.drop_connections();
+    wait_for(TunnelState::reconnecting);
+    run([]() -> Task<bool> {
+      co_await rt::sleep_for(500ms);
+      co_return true;
+    }());
+  }
+
   /// Opens a program's connection to the forward's port. Child processes must not inherit it, as they would
   /// keep it open.
   Task<tcp::socket> connect_program() {
@@ -127,19 +142,18 @@ TEST_F(Comebacks, ServeAWaitingProgramAfterManyFailedAttempts) {
 }
 
 TEST_F(Comebacks, AbandonASignInThatHangs) {
-  test::make_key(folder / "unknown");
-  add_key("unknown", folder / "unknown");
-  auto changed = host("box", network.port());
-  changed.sshKeyId = "unknown";
-  add(std::move(changed));
-  server.drop_connections();
-  wait_for(TunnelState::reconnecting);
-  run([]() -> Task<bool> {
-    co_await rt::sleep_for(500ms);
-    co_return true;
-  }());
+  sign_in_slowly();
   add(host("box", network.port()));
   EXPECT_EQ(run(ask("1")), "1\n");
+}
+
+TEST_F(Comebacks, AbandonASignInAtAnAddressThatHasChanged) {
+  test::Relay other(server.port());
+  auto moved = host("box", other.port());
+  moved.serverFingerprint = hosts().find("box")->serverFingerprint;
+  sign_in_slowly();
+  add(std::move(moved));
+  EXPECT_EQ(wait_for(TunnelState::open), "\"open\" null");
 }
 
 TEST_F(Comebacks, ReplaceASilentConnection) {
@@ -210,11 +224,11 @@ TEST_F(Comebacks, StopWhenOnlyTheUserCanHelp) {
            R"("lost" "\"box\" signs in with a security key, which needs a touch. Start the tunnel again to )"},
           {[](auto& host) { host.sshKeyId = "gone"; }, R"("lost" "vostel has to load this host again.)"},
       }) {
+    size_t before = server.log().size();
     auto changed = *hosts().find("box");
     change(changed);
     add(std::move(changed));
     if (expected.contains("another host key")) forget_host_key("127.0.0.1", network.port());
-    size_t before = server.log().size();
     server.drop_connections();
     EXPECT_THAT(wait_for(TunnelState::lost), StartsWith(expected));
     EXPECT_EQ(run(ask("x")), "");
