@@ -233,12 +233,15 @@ std::shared_ptr<connect::Connection> FileSessions::shared_connection(
            std::ranges::all_of(input.hardwareKeyTeamIds,
                                [&](auto& team) { return std::ranges::find(ruled, team) != ruled.end(); });
   };
+  auto leads_to_host = [&](const auto& terminal) {
+    return serves(terminal) && connector_.is_current(*terminal->connection());
+  };
   auto beside = sessions_.find<FileSession>(input.besideSessionId.value_or(""));
   if (beside && serves(beside)) return beside->connection();
   auto wished = sessions_.find<Terminal>(input.terminalSessionId.value_or(""));
-  if (wished && serves(wished)) return wished->connection();
+  if (wished && leads_to_host(wished)) return wished->connection();
   for (auto& terminal : sessions_.all<Terminal>())
-    if (serves(terminal) && connector_.is_current(*terminal->connection())) return terminal->connection();
+    if (leads_to_host(terminal)) return terminal->connection();
   return nullptr;
 }
 

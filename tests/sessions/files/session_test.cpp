@@ -100,6 +100,15 @@ TEST_F(FileSessionsPage, StartsInTheTerminalsWorkingFolder) {
   backend.call("sftp_list_dir", {{"sessionId", state.at("sessionId")}, {"path", "."}});
 }
 
+TEST_F(FileSessionsPage, ShowsTheHostsNewServerAlsoFromATerminalOnTheOldOne) {
+  connect("s1");
+  std::ifstream key(server.key().string() + ".pub");
+  test::Sshd moved({.authorized_keys = {std::istreambuf_iterator(key), {}}});
+  add_host("box", moved.port());
+  EXPECT_EQ(open({{"terminalSessionId", "s1"}}).at("port"), moved.port());
+  EXPECT_EQ(moved.connections(), 1);
+}
+
 TEST_F(FileSessionsPage, SharesTheConnectionOfAnotherFileSession) {
   auto first = open();
   auto second = open({{"besideSessionId", first.at("sessionId")}});
