@@ -52,6 +52,8 @@ workspace::Sessions shown_sessions(account::KeyManagerState& keys) {
             auto found = files(id);
             return found && found->is_deleting();
           },
+      .shares_files =
+          [&keys](auto& id) { return !keys.scope()->get<sessions::WatchedCopies>().of_session(id).empty(); },
       .close =
           [=, &keys](auto& id) {
             auto scope = keys.scope();

@@ -40,6 +40,11 @@ std::string about_deletions(const std::vector<std::string>& tabs) {
   return "Files are still being deleted in " + enumerate(tabs) + ". Closing stops that.";
 }
 
+std::string about_shared(const std::vector<std::string>& tabs) {
+  return "Files from " + enumerate(tabs) +
+         " may still be open in other programs. Changes that you save there then stay on this computer.";
+}
+
 std::string about_unsaved(const std::vector<std::string>& tabs) {
   return "You have unsaved changes in " + enumerate(tabs) + ". Closing discards them.";
 }
@@ -119,6 +124,9 @@ std::vector<std::string> Windows::losses_with(const std::vector<std::string>& ta
   auto deleting = titles_where(workspace_, tabs, [this](auto& tab) {
     return tab.sftpSessionId && workspace_.sessions().deletes_files(*tab.sftpSessionId);
   });
+  auto sharing = titles_where(workspace_, tabs, [this](auto& tab) {
+    return tab.sftpSessionId && workspace_.sessions().shares_files(*tab.sftpSessionId);
+  });
   auto unsaved = titles_where(workspace_, tabs, &SessionTab::unsaved);
   std::vector<std::string> losses;
   if (program_ends && shows_recovery_key_())
@@ -130,6 +138,7 @@ std::vector<std::string> Windows::losses_with(const std::vector<std::string>& ta
   if (!busy.empty()) losses.push_back(about_programs(busy));
   if (!copying.empty()) losses.push_back(about_transfers(copying));
   if (!deleting.empty()) losses.push_back(about_deletions(deleting));
+  if (!sharing.empty()) losses.push_back(about_shared(sharing));
   if (!unsaved.empty()) losses.push_back(about_unsaved(unsaved));
   return losses;
 }

@@ -15,6 +15,8 @@ struct Sessions {
   std::function<bool(const std::string& id)> copies_files = [](auto&) { return false; };
   /// Whether the session is deleting files, which would stop with it.
   std::function<bool(const std::string& id)> deletes_files = [](auto&) { return false; };
+  /// Whether programs on this computer have files of the session open, whose changes only it can upload.
+  std::function<bool(const std::string& id)> shares_files = [](auto&) { return false; };
   std::function<void(const std::string& id)> close = [](auto&) {};
 };
 

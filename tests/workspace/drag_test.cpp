@@ -23,6 +23,7 @@ struct Desktop {
         workspace(events, {.runs_program = [this](auto& id) { return id == busy; },
                            .copies_files = [this](auto& id) { return id == copying; },
                            .deletes_files = [this](auto& id) { return id == deleting; },
+                           .shares_files = [this](auto& id) { return id == sharing; },
                            .close =
                                [this](auto& id) {
                                  note_requests();
@@ -110,7 +111,7 @@ struct Desktop {
 
   std::vector<std::string> happened;
   std::map<std::string, std::string> last;  ///< payloads by event
-  std::string busy, copying, deleting;
+  std::string busy, copying, deleting, sharing;
   size_t tunnels = 0, archives = 0;
   bool shows_recovery_key = false;
   desk::RecordingDesk desk;
@@ -391,16 +392,21 @@ TEST(Windows, ConfirmClosingWhenSessionsWouldEnd) {
       co_return on.news();
     };
     auto files = terminal("files");
-    files.sftpSessionId = on.copying = on.deleting = "session-files";
+    files.sftpSessionId = on.copying = on.deleting = on.sharing = "session-files";
     (void)on.workspace.change(create_tab, "w", files);
     on.news();
     on.desk.buttons = {1};  // "Cancel"
-    EXPECT_THAT(co_await close("detached-w"),
-                ElementsAre("ask Close this window?: Files are still being copied in files. Closing stops "
-                            "the transfer.\n\nFiles are still being deleted in files. Closing stops that. "
-                            "[Close, Cancel]"));
+    EXPECT_THAT(
+        co_await close("detached-w"),
+        ElementsAre(
+            "ask Close this window?: Files are still being copied in files. Closing stops "
+            "the transfer.\n\nFiles are still being deleted in files. Closing stops that.\n\nFiles from "
+            "files may still be open in other programs. Changes that you save there then stay "
+            "on this computer. "
+            "[Close, Cancel]"));
     on.copying.clear();
     on.deleting.clear();
+    on.sharing.clear();
 
     on.busy = "session-x";
     on.desk.buttons = {1};  // "Cancel"

@@ -1,7 +1,11 @@
 #include "sessions/files/edit_copy.h"
 
+#include <fcntl.h>
+#include <sys/file.h>
+
 #include <fstream>
 
+#include "base/descriptor.h"
 #include "base/encoding.h"
 #include "base/log.h"
 #include "base/random.h"
@@ -169,6 +173,11 @@ bool has_company(const fs::path& copy) {
   });
 }
 
+bool is_in_use(const fs::path& copy) {
+  Descriptor folder(::open(copy.parent_path().c_str(), O_RDONLY | O_CLOEXEC));
+  return folder >= 0 && ::flock(folder, LOCK_EX | LOCK_NB) != 0 && errno == EWOULDBLOCK;
+}
+
 void remove_edit_copy(const fs::path& copy) {
   std::error_code error;
   if (fs::remove(copy, error))
@@ -216,8 +225,8 @@ std::vector<UnsavedCopy> clear_edit_copies(const std::vector<fs::path>& copy_fol
     if (!note) continue;
     if (auto unsaved = unsaved_in(folder, *note))
       found.push_back(std::move(*unsaved));
-    else
-      remove_edit_copy(copy_in(folder, *note));
+    else if (auto copy = copy_in(folder, *note); !is_in_use(copy))
+      remove_edit_copy(copy);
   }
   return found;
 }

@@ -31,6 +31,8 @@ SftpResult<EditCopy> duplicate_edit_copy(EditCopy copy);
 void remove_note(const fs::path& copy);  ///< leaves the copy to the user: vostel won't delete it
 /// Whether the user has saved something else beside the copy, such as an exported version.
 bool has_company(const fs::path& copy);
+/// Whether a program that was started to open the copy is still running. It may save it at any time.
+bool is_in_use(const fs::path& copy);
 void remove_edit_copy(const fs::path& copy);  ///< also removes its folder, with all that is in it
 
 /// A copy with changes that never reached the host, or one beside which the user has saved other files.
@@ -45,7 +47,8 @@ std::vector<fs::path> find_copy_folders(const fs::path& folder);
 std::vector<UnsavedCopy> find_unsaved_copies(const fs::path& folder, const std::string& user_id);
 /// Removes all copies of an account, with what the user has saved beside them.
 Result<void> remove_edit_copies(const fs::path& folder, const std::string& user_id);
-/// Removes the copies in these folders, except those with work that is nowhere else, and returns the latter.
+/// Removes the copies in these folders, except those that are in use, and those with work that is nowhere
+/// else. Returns the latter.
 std::vector<UnsavedCopy> clear_edit_copies(const std::vector<fs::path>& copy_folders);
 
 /// Returns the file name for the local copy of a remote path.

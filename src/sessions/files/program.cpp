@@ -1,11 +1,14 @@
 #include "sessions/files/program.h"
 
+#include <fcntl.h>
 #include <spawn.h>
+#include <sys/file.h>
 #include <sys/syscall.h>
 #include <sys/wait.h>
 
 #include <boost/asio/posix/stream_descriptor.hpp>
 #include <cstring>
+#include <filesystem>
 
 #include "base/descriptor.h"
 #include "desk/gtk/engine_environment.h"
@@ -20,10 +23,16 @@ Result<Program> Program::launch_external_program(const std::string& program, con
   sigemptyset(&none);
   posix_spawnattr_setsigmask(&attributes, &none);
   posix_spawnattr_setflags(&attributes, POSIX_SPAWN_SETSIGMASK | POSIX_SPAWN_SETSID);
+  Descriptor folder(::open(std::filesystem::path(file).parent_path().c_str(), O_RDONLY | O_CLOEXEC));
+  ::flock(folder, LOCK_SH);
+  posix_spawn_file_actions_t actions;
+  posix_spawn_file_actions_init(&actions);
+  if (folder >= 0) posix_spawn_file_actions_adddup2(&actions, folder, folder);  // stays open in the program
   char* arguments[] = {const_cast<char*>(program.c_str()), const_cast<char*>(file.c_str()), nullptr};
   pid_t process = 0;
-  int error = posix_spawnp(&process, program.c_str(), nullptr, &attributes, arguments,
+  int error = posix_spawnp(&process, program.c_str(), &actions, &attributes, arguments,
                            desk::environment_of_others().data());
+  posix_spawn_file_actions_destroy(&actions);
   posix_spawnattr_destroy(&attributes);
   if (error != 0) return fail("Failed to launch '" + program + "': " + std::strerror(error));
   desk::restore_process_limits(process);

@@ -202,15 +202,17 @@ SftpResult<void> WatchedCopies::launch(const SharedCopy& copy, const std::string
   auto started = Program::launch_external_program(program, copy->file.path);
   if (!started) return io_error(std::move(started.error().text));
   copy->programs += 1;
-  rt::spawn(scope_.back_end(), wait_for(*started, copy));  // may outlast the account's scope
+  // May outlast the account's scope.
+  rt::spawn(scope_.back_end(), wait_for(*started, copy, copy->file.path.parent_path()));
   return {};
 }
 
-Task<> WatchedCopies::wait_for(Program program, std::weak_ptr<Copy> weak) {
+Task<> WatchedCopies::wait_for(Program program, std::weak_ptr<Copy> weak, fs::path folder) {
   auto started = Clock::now();
   co_await program.ended();
   auto copy = weak.lock();
-  if (!copy) co_return;
+  // Its session has ended, which left the copy to the program. What it saved is reported at the next unlock.
+  if (!copy) co_return co_await rt::run_blocking([folder] { clear_edit_copies({folder}); });
   copy->programs -= 1;
   copy->handed_over |= Clock::now() - started < shortest_visit;
   if (copy->programs == 0 && !copy->handed_over) copy->programs_ended.cancel();
@@ -352,7 +354,9 @@ Task<> WatchedCopies::clear_up(SharedCopy copy, std::shared_ptr<Files> remote) {
   if (has_changes || co_await rt::run_blocking([path = copy->file.path] { return has_company(path); }))
     tell_of_unsaved(copy->info, has_changes);
   else
-    co_await rt::run_blocking([path = copy->file.path] { remove_edit_copy(path); });
+    co_await rt::run_blocking([path = copy->file.path] {
+      if (!is_in_use(path)) remove_edit_copy(path);
+    });
 }
 
 /// Cleans up the copies of earlier sessions: of other accounts, and of a run of vostel that was killed.

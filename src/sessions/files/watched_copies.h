@@ -27,7 +27,8 @@ BOOST_DESCRIBE_STRUCT(WatchInfo, (), (watchId, sessionId, remotePath, localPath,
 ///
 /// A copy is deleted when its session is closed or the vault is locked, unless it has changes that the host
 /// doesn't have. Then it stays, and "sftp://file-watcher-kept" says where, again after each unlock until a
-/// page stops that watch. Belongs to one account and is closed with it.
+/// page stops that watch. A copy that a program still has open stays until that has ended. Belongs to one
+/// account and is closed with it.
 class WatchedCopies {
  public:
   /// `folder` must be used for nothing but the copies.
@@ -91,7 +92,7 @@ class WatchedCopies {
   Task<SftpResult<void>> refresh(SharedCopy copy, std::shared_ptr<Files> remote);
   SftpResult<WatchInfo> start_program(SharedCopy copy, const std::string& program);
   SftpResult<void> launch(const SharedCopy& copy, const std::string& program);
-  static Task<> wait_for(Program program, std::weak_ptr<Copy> weak);
+  static Task<> wait_for(Program program, std::weak_ptr<Copy> weak, fs::path folder);
   Task<> follow(SharedCopy copy, FolderWatch folder);
   Task<> report_changes(SharedCopy copy, FolderWatch& folder);
   Task<bool> is_ours_on_host(SharedCopy copy);

@@ -5,6 +5,7 @@
 #include <fstream>
 
 #include "base/file.h"
+#include "sessions/files/edit_copy.h"
 #include "support/terminal_page.h"
 
 namespace vostel {
@@ -98,6 +99,27 @@ TEST_F(WatchedCopiesPage, DeletesCopiesWithoutUnsavedChanges) {
   EXPECT_FALSE(fs::exists(copy.parent_path().parent_path()));
   EXPECT_EQ(backend.call("sftp_list_file_watchers", of_session).as_array().size(), 0);
   backend.call("sftp_stop_file_watcher", {{"watchId", info.at("watchId")}});
+}
+
+TEST_F(WatchedCopiesPage, LeavesACopyToItsProgramWhenTheSessionEnds) {
+  write(remote, "old");
+  std::string end = server.home() / "end";
+  auto wait = "while [ ! -e " + end + " ]; do sleep 0.01; done; ";
+  fs::path untouched(std::string(open(program(wait)).at("localPath").as_string()));
+  remote += ".conf";
+  write(remote, "old");
+  fs::path saved(std::string(open(program(wait + "echo new > \"$1\"")).at("localPath").as_string()));
+
+  backend.call("sftp_close_session", {{"sessionId", session}});
+  backend.restart();
+  unlock();
+  EXPECT_EQ(read(untouched) + read(saved), "oldold");
+  write(end, "");
+  while (sessions::is_in_use(saved) || sessions::is_in_use(untouched)) std::this_thread::sleep_for(10ms);
+  backend.restart();
+  unlock();
+  EXPECT_EQ(backend.next_payload("sftp://file-watcher-kept").at("localPath").as_string(), saved.string());
+  EXPECT_FALSE(fs::exists(untouched));
 }
 
 TEST_F(WatchedCopiesPage, KeepsACopyThatCantBeRead) {

@@ -1,9 +1,9 @@
 import { expect, test } from "vitest"
 
 import "../../../stand-in/backend"
-import { call } from "../../backend"
+import { type SessionTab, call } from "../../backend"
 import { useQuestions } from "../../ui/questions"
-import { stopCopy } from "./openCopies"
+import { loadCopies, openCopiesOf, stopCopy } from "./openCopies"
 
 test("stopping a file that is open elsewhere asks only while its changes aren't on the host", async () => {
   const sessionId = "s"
@@ -13,6 +13,8 @@ test("stopping a file that is open elsewhere asks only while its changes aren't 
   const saved = await open("/srv/saved.txt")
   const changed = await open("/srv/changed.txt")
   const { localPath, remotePath } = changed
+  await loadCopies(sessionId)
+  expect(openCopiesOf({ sftpSessionId: sessionId } as SessionTab)).toMatch(/^2 files may still be open/)
   await call("sftp_enqueue_upload", { sessionId, localPath, remotePath })
 
   await stopCopy(saved)
