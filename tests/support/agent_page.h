@@ -2,11 +2,11 @@
 
 #include <gtest/gtest.h>
 
-#include <boost/asio/ip/tcp.hpp>
 #include <boost/beast/core/flat_buffer.hpp>
 #include <boost/beast/http.hpp>
 #include <future>
 
+#include "support/reserved_port.h"
 #include "support/terminal_page.h"
 
 namespace vostel::test {
@@ -116,13 +116,11 @@ class AgentPage : public TerminalPage {
     boost::system::error_code error_;
   };
 
-  static uint16_t free_port() {
-    boost::asio::io_context context;
-    return boost::asio::ip::tcp::acceptor(context, {boost::asio::ip::address_v4::loopback(), 0})
-        .local_endpoint()
-        .port();
-  }
-  const uint16_t port = free_port();
+ private:
+  ReservedPort reserved_port_;
+
+ public:
+  const uint16_t port = reserved_port_;
   std::string token;
 };
 

@@ -12,6 +12,7 @@
 
 #include "base/bytes.h"
 #include "rt/signal.h"
+#include "support/reserved_port.h"
 
 namespace vostel::test {
 
@@ -24,7 +25,6 @@ class Relay::Network {
   Network(uint16_t target, std::chrono::milliseconds delay)
       : target_(asio::ip::address_v4::loopback(), target), delay_(delay) {
     listen();
-    port_ = listener_.local_endpoint().port();
     thread_ = std::thread([this] { context_.run(); });
   }
   ~Network() {
@@ -128,7 +128,7 @@ class Relay::Network {
   asio::io_context context_{1};
   asio::executor_work_guard<asio::io_context::executor_type> work_{context_.get_executor()};
   tcp::acceptor listener_{context_};
-  uint16_t port_ = 0;
+  ReservedPort port_;
   tcp::endpoint target_;
   std::chrono::milliseconds delay_;
   std::set<Socket> sockets_;

@@ -6,6 +6,7 @@
 
 #include "sessions/forwards/tunnels.h"
 #include "support/relay.h"
+#include "support/reserved_port.h"
 #include "support/road.h"
 
 namespace vostel::sessions {
@@ -111,7 +112,7 @@ class Comebacks : public Road {
   test::Relay network{server.port()};
   std::optional<platform::NetworkWatch> watch{std::in_place, back_end};
   test::Inetd echo{{"/bin/cat"}};
-  uint16_t port = tcp::acceptor(back_end, {rt::asio::ip::address_v4::loopback(), 0}).local_endpoint().port();
+  test::ReservedPort port;
 };
 
 TEST_F(Comebacks, ReconnectWhenTheServerIsBack) {

@@ -9,6 +9,7 @@
 #include "support/must.h"
 #include "support/process_stream.h"
 #include "support/relay.h"
+#include "support/reserved_port.h"
 #include "support/terminal_page.h"
 
 /// Port forwards over real servers, through the commands that pages use.
@@ -58,12 +59,6 @@ class Program {
   boost::system::error_code error_;
 };
 
-/// Returns an unused port.
-uint16_t free_port() {
-  boost::asio::io_context context;
-  return tcp::acceptor(context, {boost::asio::ip::address_v4::loopback(), 0}).local_endpoint().port();
-}
-
 class Tunnels : public testing::Test, protected test::TerminalPage {
  protected:
   json::object forward(std::string id, uint16_t local, uint16_t target) {
@@ -104,7 +99,7 @@ class Tunnels : public testing::Test, protected test::TerminalPage {
 
   /// Answers each line with "you said " and the line, and the end of the input with "bye".
   test::Inetd echo{{"/bin/bash", "-c", "while read -r line; do echo \"you said $line\"; done; echo bye"}};
-  uint16_t port = free_port(), other_port = free_port();
+  test::ReservedPort port, other_port;
 };
 
 TEST_F(Tunnels, ForwardBothDirectionsUntilTheyAreStopped) {
@@ -115,7 +110,7 @@ TEST_F(Tunnels, ForwardBothDirectionsUntilTheyAreStopped) {
                                        R"([{{"hostId":"box","hostName":"box","state":"open","error":null,
       "forwards":[{{"id":"a","localPort":{},"targetHost":"127.0.0.1","targetPort":{},"sticksToSession":false,
       "error":null}}]}}])",
-                                       port, echo.port())));
+                                       uint16_t(port), echo.port())));
   for (bool v6 : {false, true}) {
     Program program(port, v6);
     EXPECT_EQ(program.ask("hello"), "you said hello");
@@ -142,7 +137,7 @@ TEST_F(Tunnels, FailOnlyForPortsThatCantBeOpened) {
   EXPECT_EQ(started.at("opened"), false);
   EXPECT_EQ(started.at("failed").at(0).at("message"),
             json::string(fmt::format("Local port {} is already forwarded to 127.0.0.1:{} through \"box\".",
-                                     port, echo.port())));
+                                     uint16_t(port), echo.port())));
   EXPECT_EQ(started.at("failed").at(1).at("message"),
             json::string(fmt::format("Port {} is already in use on this computer. Choose another local port.",
                                      echo.port())));
@@ -229,7 +224,7 @@ TEST_F(Tunnels, EndWithTheirLastTerminal) {
   for (auto id : {"s1", "s2"}) connect(id);
   start("box", {forward("a", port, 1)}, {{"sessionId", "s1"}});
   start("box", {forward("a", port, 1), forward("b", other_port, 1)}, {{"sessionId", "s2"}});
-  uint16_t third = free_port();
+  test::ReservedPort third;
   start("box", {forward("c", third, 1)});
   backend.call("ssh_disconnect", {{"sessionId", "s2"}});
   wait_for("box open a c");
@@ -273,10 +268,14 @@ TEST_F(Tunnels, CloseWhenTheUserSignsOut) {
 
 /// A Redis server. The package with Redis' tools has it under another name.
 struct Redis {
-  uint16_t port = free_port();
+  test::ReservedPort port;
   test::ProcessStream server{
       {"bash", "-c",
-       fmt::format("exec -a redis-server redis-check-rdb --port {} --save '' --loglevel warning", port)}};
+       fmt::format("exec -a redis-server redis-check-rdb --port {} --save '' --loglevel warning",
+                   uint16_t(port))}};
+  Redis() {
+    while (Program(port).ask("PING") != "+PONG") std::this_thread::sleep_for(10ms);
+  }
   ~Redis() { kill(server.process(), SIGKILL); }
 };
 class RedisClient {
