@@ -221,6 +221,7 @@ export const files = (): Answers => {
     },
     sftp_list_file_watchers: ({ sessionId }) => copies.filter((copy) => copy.sessionId === sessionId),
     "sftp.list_unsaved_copies": () => [],
+    "local.stop_deleting": () => {},
     "sftp.stop_deleting": () => {},
     sftp_stop_file_watcher: ({ watchId }) =>
       void copies.splice(

@@ -34,6 +34,7 @@
 #include "sessions/archives/local_archives.h"
 #include "sessions/files/commands.h"
 #include "sessions/files/file_session.h"
+#include "sessions/files/local_work.h"
 #include "sessions/files/watched_copies.h"
 #include "sessions/forwards/tunnel_commands.h"
 #include "sessions/forwards/tunnels.h"
@@ -153,6 +154,7 @@ struct BackEnd::States {
   desk::SpareWindow spare_window;
   workspace::Drags drags;
   sessions::ArchiveWork archives;
+  sessions::LocalDeletions deletions;
   workspace::Windows windows;
   DeepLinks links;
   settings::StoreFiles files;
@@ -179,8 +181,8 @@ struct BackEnd::States {
 
   void share_with(bridge::Commands& commands) {
     auto share = [&](auto&... each) { (commands.share(each), ...); };
-    share(*surroundings.desk, events, workspace, spare_window, drags, archives, windows, links, files,
-          service, https, keychain, device_keys, cache, key_manager, key_manager.pending_export_keys(),
+    share(*surroundings.desk, events, workspace, spare_window, drags, archives, deletions, windows, links,
+          files, service, https, keychain, device_keys, cache, key_manager, key_manager.pending_export_keys(),
           key_transparency, person_check, hid_worker, security_key_prompts, program, run_confirmation,
           mandatory_gate, log_folders, session_logs);
     commands.share_current([this] { return key_manager.scope(); });

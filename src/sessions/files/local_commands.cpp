@@ -101,11 +101,21 @@ Task<Result<void>> local_rename(PagePath from, PagePath to) {
   return here("Failed to rename: ", changing, from.bytes, rename);
 }
 
-Task<Result<void>> local_delete(PagePath path) {
+Task<Result<void>> local_delete(LocalDeletions& deletions, PagePath path) {
   // These files follow no links below the path: other accounts may add some to a shared folder while it is
   // being deleted.
-  return here("Failed to delete: ", changing, path.bytes, delete_entry,
-              std::make_shared<LocalFiles>(path.bytes));
+  auto files = std::make_shared<LocalFiles>(path.bytes);
+  auto running = deletions.running.emplace(path.bytes, files);
+  auto done = co_await here("Failed to delete: ", changing, path.bytes, delete_entry, files);
+  deletions.running.erase(running);
+  if (!done && files->stopped()) co_return fail(ErrorKind::cancelled, "Deletion stopped");
+  co_return done;
+}
+
+/// Stops the deletions of these paths, which then fail as cancelled.
+void local_stop_deleting(const LocalDeletions& deletions, std::vector<PagePath> paths) {
+  for (auto& path : paths)
+    for (auto [at, end] = deletions.running.equal_range(path.bytes); at != end; ++at) at->second->stop();
 }
 
 Task<Result<std::string>> local_read_text_file(PagePath path) {
@@ -140,6 +150,7 @@ void add_local_commands(bridge::Commands& commands) {
   commands.add("local_create_file", all_windows, local_create_file, {"path"});
   commands.add("local_rename", all_windows, local_rename, {"from", "to"});
   commands.add("local_delete", all_windows, local_delete, {"path"});
+  commands.add("local.stop_deleting", all_windows, local_stop_deleting, {"paths"});
   commands.add("local_read_text_file", all_windows, local_read_text_file, {"path"});
   commands.add("local_write_text_file", main_window, local_write_text_file,
                {"path", "content", "permissions"});

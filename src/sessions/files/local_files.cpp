@@ -155,6 +155,7 @@ int LocalFiles::FolderEntry::folder() const { return opened < 0 ? AT_FDCWD : int
 
 FileResult<LocalFiles::FolderEntry> LocalFiles::place(const std::string& path) const {
   ++*calls_;
+  if (stopped_) return other_failure("Stopped");
   bool is_below = !root_.empty() && path.starts_with(root_) && path.substr(root_.size()).starts_with('/');
   if (!is_below) return FolderEntry{Descriptor(-1), path};
 

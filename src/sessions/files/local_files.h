@@ -35,6 +35,10 @@ class LocalFiles : public Files {
   /// Ends when a single call to the system has taken at least this long: the drive may never respond.
   Task<> stuck(std::chrono::steady_clock::duration limit) const;
 
+  /// Makes what is called from now on fail. May be called from any thread.
+  void stop() { stopped_ = true; }
+  bool stopped() const { return stopped_; }
+
  private:
   /// An entry of an open folder, as arguments for openat() and the like.
   struct FolderEntry {
@@ -47,6 +51,7 @@ class LocalFiles : public Files {
   FileResult<std::unique_ptr<Sink>> open_sink(const std::string& path, int flags, unsigned mode);
 
   std::string root_;  ///< empty if links may be followed everywhere
+  std::atomic<bool> stopped_ = false;
   std::shared_ptr<std::atomic<uint64_t>> calls_ = std::make_shared<std::atomic<uint64_t>>(0);
 };
 

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <map>
+
 #include "platform/drives.h"
 #include "rt/file_threads.h"
 #include "rt/race.h"
@@ -44,6 +46,11 @@ Task<std::optional<T>> run_here(LocalWork kind, std::shared_ptr<LocalFiles> file
   if (!done) task.abandon();
   co_return done;
 }
+
+/// The deletions on this computer that are in progress, by the paths that pages have given.
+struct LocalDeletions {
+  std::multimap<std::string, std::shared_ptr<LocalFiles>> running;
+};
 
 /// The error for a path at which run_here() returned nothing.
 inline std::string no_response(LocalWork kind, std::string_view path) {

@@ -69,6 +69,18 @@ TEST_F(LocalCommands, ChangeAndListAFolder) {
   EXPECT_EQ(backend.call("local_get_drives").at(0), (json::object{{"name", "/"}, {"path", "/"}}));
 }
 
+TEST_F(LocalCommands, StopADeletion) {
+  fs::create_directory(at("many"));
+  for (int i = 0; i < 20'000; ++i) std::ofstream(at("many/" + std::to_string(i))).close();
+  auto deletion = backend.begin("local_delete", {{"path", at("many")}});
+  backend.call("local.stop_deleting", {{"paths", {at("other"), at("many")}}});
+  auto done = backend.wait(deletion);
+  ASSERT_FALSE(done);
+  EXPECT_EQ(done.error().kind, ErrorKind::cancelled);
+  EXPECT_FALSE(fs::is_empty(at("many")));
+  backend.call("local_delete", {{"path", at("many")}});
+}
+
 TEST_F(LocalCommands, KeepTrailingSpacesAndRejectNulInNames) {
   backend.call("local_create_file", {{"path", at("notes")}});
   backend.call("local_create_file", {{"path", at("notes ")}});

@@ -29,8 +29,8 @@ export interface FileSystem {
   makeFile: (path: string) => Promise<unknown>
   rename: (from: string, to: string) => Promise<unknown>
   remove: (path: string) => Promise<unknown>
-  /** Makes all that remove() is deleting fail as cancelled. */
-  stopRemoving?: () => Promise<unknown>
+  /** Makes what remove() is deleting fail as cancelled: these paths, or all of a host. */
+  stopRemoving: (paths: string[]) => Promise<unknown>
   readText: (path: string) => Promise<string>
   archives: () => Promise<ArchiveAbilities>
   /** Lists the contents of an archive. */
@@ -57,6 +57,7 @@ export const localFiles: FileSystem = {
   makeFile: (path) => call("local_create_file", { path }),
   rename: (from, to) => call("local_rename", { from, to }),
   remove: (path) => call("local_delete", { path }),
+  stopRemoving: (paths) => call("local.stop_deleting", { paths }),
   readText: (path) => call("local_read_text_file", { path }),
   archives: () => Promise.resolve(every),
   contents: (archivePath) => call("local_list_archive_contents", { archivePath }),

@@ -36,13 +36,18 @@ function askToRemove(tab: SessionTab, side: SideName) {
   askBelow(tab.id, side, (close) => {
     const remove = async () => {
       close()
+      const paths = entries.map(({ path }) => path)
+      let isStopped = false
       const work = async () => {
-        for (let first = 0; first < entries.length; first += atOnce)
-          await Promise.all(entries.slice(first, first + atOnce).map(({ path }) => folder.files.remove(path)))
+        for (let first = 0; first < paths.length && !isStopped; first += atOnce)
+          await Promise.all(paths.slice(first, first + atOnce).map(folder.files.remove))
       }
-      const { stopRemoving } = folder.files
+      const stop = () => {
+        isStopped = true
+        return folder.files.stopRemoving(paths)
+      }
       // Root's deletions are scripts on the host, which go on.
-      await folder.act("Deleting", work, undefined, ownerOf(tab, side).isRoot ? undefined : stopRemoving)
+      await folder.act("Deleting", work, undefined, ownerOf(tab, side).isRoot ? undefined : stop)
     }
     return (
       <Question
