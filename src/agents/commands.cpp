@@ -142,7 +142,7 @@ Task<Result<void>> agents_set_tree(Agents& agents, Tree tree) {
   });
   CO_TRY(co_await rights.change<AgentGrants>([&](AgentGrants& grants) -> Result<bool> {
     auto old = grants;
-    follow_tree(grants, *rights.tree());
+    follow_tree(grants, *rights.tree(), former);
     return grants != old;
   }));
   agents.end_lost_rights(before);
@@ -150,18 +150,19 @@ Task<Result<void>> agents_set_tree(Agents& agents, Tree tree) {
   co_return Result<void>();
 }
 
-/// Ends what agents are doing on hosts that now have another address, user or team.
+/// Ends what agents are doing on hosts that now have another address, user or team. There they may only ask
+/// until the user confirms what they were allowed before.
 Task<Result<void>> agents_update_labels(Agents& agents, std::map<std::string, HostLabel> labels) {
-  auto place = [](const HostLabel& host) {
-    return std::tie(host.hostname, host.port, host.username, host.teamId);
-  };
   std::set<std::string> moved;
   CO_TRY(co_await agents.rights().change<AgentAccess>([&](AgentAccess& access) -> Result<bool> {
     bool has_changed = false;
     for (auto& [host, label] : labels) {
       auto share = access.hosts.find(host);
       if (share == access.hosts.end() || share->second.label == label) continue;
-      if (place(share->second.label) != place(label)) moved.insert(host);
+      if (place_of(share->second.label) != place_of(label)) {
+        moved.insert(host);
+        share->second.moved = true;
+      }
       share->second.label = label;
       has_changed = true;
     }
@@ -187,7 +188,8 @@ Task<Result<void>> agents_set_team_policy(Agents& agents, std::vector<TeamAgentP
   co_return Result<void>();
 }
 
-/// Returns the hosts that weren't confirmed before.
+/// Confirms what agents may do on hosts that are new in a shared folder, or that have moved. Returns those
+/// that weren't confirmed before.
 Task<Result<std::vector<std::string>>> agents_acknowledge_hosts(Agents& agents,
                                                                 std::vector<std::string> hostIds) {
   std::vector<std::string> added;
@@ -195,6 +197,15 @@ Task<Result<std::vector<std::string>>> agents_acknowledge_hosts(Agents& agents,
     auto& rights = agents.rights();
     added = acknowledge(grants, rights.get()->access, rights.tree(), hostIds);
     return !added.empty();
+  }));
+  CO_TRY(co_await agents.change_rights<AgentAccess>([&](AgentAccess& access) -> Result<bool> {
+    size_t before = added.size();
+    for (auto& host : hostIds)
+      if (auto share = access.hosts.find(host); share != access.hosts.end() && share->second.moved) {
+        share->second.moved.reset();
+        added.push_back(host);
+      }
+    return added.size() > before;
   }));
   co_return added;
 }

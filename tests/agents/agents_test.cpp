@@ -397,6 +397,23 @@ TEST(Agents, GoOnWhileTheirHostIsRenamed) {
   EXPECT_THAT(page.call("run_command", {{"server", "New name"}, {"command", "id"}}).text, HasSubstr("uid="));
 }
 
+TEST(Agents, AskOnAHostWithANewAddressUntilTheUserConfirms) {
+  AgentPage page({{"commands", "full"}, {"files", "read"}});
+  page.connect_and_call("run_command", command("true"));
+  json::object label{{"name", "Box"}, {"hostname", "localhost"}, {"port", page.server.port()}};
+  page.backend.call("agents_update_labels", {{"labels", {{"box", label}}}});
+  EXPECT_EQ(page.call("list_directory", {{"server", "box"}}).text,
+            "Files on this server are not shared with AI agents.");
+  auto running = page.begin("run_command", command("id"));
+  answer(page, question(page), "deny");
+  EXPECT_EQ(running.get().text, "The user denied this in vostel.");
+
+  json::object box{{"hostIds", {"box"}}};
+  EXPECT_EQ(page.backend.call("agents_acknowledge_hosts", box), json::array{"box"});
+  EXPECT_EQ(page.backend.call("agents_acknowledge_hosts", box), json::array());
+  EXPECT_THAT(page.connect_and_call("run_command", command("id")).text, HasSubstr("uid="));
+}
+
 TEST(Agents, GetNoResultAfterTheirKeyWasRevoked) {
   AgentPage page;
   auto home = page.server.home();

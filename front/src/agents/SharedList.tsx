@@ -45,7 +45,7 @@ export function SharedList({ state, inUse, edit }: SharedListProps) {
             row && { label: "Edit", keys: "Enter", act: () => edit(row) },
             row?.isNew && { label: "Confirm", act: () => agree([row]) },
             joined.length > 1 && {
-              label: `Confirm all ${joined.length} new hosts`,
+              label: `Confirm all ${joined.length} hosts`,
               act: () => agree(joined),
             },
           ],
@@ -86,15 +86,16 @@ interface JoinedProps {
   agree: () => void
 }
 
-/** A host that was added to a shared folder. Until the user confirms it, agents need approval for every command and
- *  have no access to its files. */
+/** A host that is new in a shared folder, or has changed. Until the user confirms it, agents need approval for every
+ *  command and have no access to its files. */
 function Joined({ row: { id, name }, state, agree }: JoinedProps) {
-  const folder = state.folders[state.resolved[id]?.folder ?? ""]?.label.name ?? ""
+  const folder = state.folders[state.resolved[id]?.folder ?? ""]
+  const news = folder ? `new in ${plain(folder.label.name)}` : "changed since you shared it"
   return (
     <div className="joined">
       <State is="asks" />
       <span>
-        {plain(name)}, new in {plain(folder)}: asks before every command, no files until you confirm
+        {plain(name)}, {news}: asks before every command, no files until you confirm
       </span>
       <RowButton onClick={agree}>Confirm</RowButton>
     </div>

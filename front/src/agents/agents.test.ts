@@ -32,11 +32,12 @@ const levels = { commands: "allowlist", files: "read", rules: ["df *"], filesAsR
 const label = (name: string) => ({ name, hostname: name, port: 22 })
 const state = {
   folders: { shop: { ...levels, blocked: false, label: { name: "Shop" } } },
-  hosts: { nas: { ...levels, commands: "ask", files: "none", label: label("nas") } },
+  hosts: { nas: { ...levels, commands: "ask", files: "none", moved: true, label: label("nas") } },
   blockedHosts: ["mail"],
   resolved: {
     web: { ...levels, folder: "shop", unacknowledged: false, label: label("web") },
     new: { ...levels, folder: "shop", unacknowledged: true, label: label("new") },
+    nas: { ...levels, unacknowledged: false, moved: true, label: label("nas") },
   },
 } as unknown as AgentsState
 
@@ -95,7 +96,7 @@ test("the list has each shared folder with the hosts that have joined it, then h
     ["shop", false],
     ["new", true],
     ["mail", false],
-    ["nas", false],
+    ["nas", true],
   ])
   expect(folderAround({ kind: "host", id: "web" }, state, hosts, folders)).toBe("shop")
   expect(folderAround({ kind: "host", id: "nas" }, state, hosts, folders)).toBeUndefined()
@@ -143,6 +144,7 @@ test("shares, uses and reasons in words", () => {
   const why = (hostId: string) => whyAsked({ kind: "command", hostId, hostName: hostId } as never, state)
   expect(why("web")).toBe("no rule in Shop allows it")
   expect(why("new")).toBe("new is new in Shop and not confirmed yet")
+  expect(why("nas")).toBe("nas has changed since you shared it")
 })
 
 test("a command that failed isn't shown as approved", () => {

@@ -20,8 +20,8 @@ export function shareWithAgents(target: Target) {
   return goHome("agents")
 }
 
-/** A line in the list of what is shared. `isNew` marks a host that was added to a shared folder and isn't confirmed
- *  yet. */
+/** A line in the list of what is shared. `isNew` marks a host that isn't confirmed yet: it was added to a shared folder,
+ *  or its address or user has changed since it was shared. */
 export type SharedRow = Target & { name: string; isNew?: true }
 
 /** Returns the lines for what is shared: folders, each followed by its unconfirmed hosts, then single hosts. */
@@ -37,7 +37,11 @@ export function sharedRows(state: AgentsState, hosts: ReadonlyMap<string, Host>)
     name: label.name,
   }))
   const own = [
-    ...Object.entries(state.hosts).map(([id, { label }]) => ({ id, name: label.name })),
+    ...Object.entries(state.hosts).map(([id, { label, moved }]) => ({
+      id,
+      name: label.name,
+      ...(moved && { isNew: moved }),
+    })),
     ...state.blockedHosts.map((id) => ({ id, name: hosts.get(id)?.name ?? "deleted host" })),
   ].map((host): SharedRow => ({ kind: "host", ...host }))
   return [

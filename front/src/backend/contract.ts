@@ -9,7 +9,8 @@ export interface Commands {
   "agents.ask_to_sign_in"(args: { requestId: string; tabId: string }): null
   /** Returns which older entries are missing, if there are any. */
   "agents.removed_activity"(): RemovedActivity | null
-  /** Returns the hosts that weren't confirmed before. */
+  /** Confirms what agents may do on hosts that are new in a shared folder, or that have moved. Returns those
+   *  that weren't confirmed before. */
   agents_acknowledge_hosts(args: { hostIds: string[] }): string[]
   agents_answer_approval(args: { id: string; answer: ApprovalAnswer }): null
   agents_answer_password(args: { id: string; password: string }): null
@@ -35,7 +36,8 @@ export interface Commands {
   /** From now on the agent can neither type in the terminal nor read it. If it has lost its access before, the
    *  terminal no longer counts as used by it. */
   agents_terminal_take_over(args: { sessionId: string }): boolean
-  /** Ends what agents are doing on hosts that now have another address, user or team. */
+  /** Ends what agents are doing on hosts that now have another address, user or team. There they may only ask
+   *  until the user confirms what they were allowed before. */
   agents_update_labels(args: { labels: Record<string, HostLabelInput> }): null
   "app.name"(): string
   "app.supports_multiple_windows"(): boolean
@@ -1294,6 +1296,8 @@ export interface EffectiveShare {
   /** never true without file access */
   filesAsRoot: boolean
   label: HostLabel
+  /** Only when true: the server's address or user has changed since the user shared it. */
+  moved?: boolean
   /** the folder whose grant applies; empty for the server's own share */
   folder?: string
   /** the user hasn't seen yet that the folder's grant includes this server */
@@ -1831,6 +1835,8 @@ export interface HostShare {
   /** never true without file access */
   filesAsRoot: boolean
   label: HostLabel
+  /** Only when true: the server's address or user has changed since the user shared it. */
+  moved?: boolean
 }
 
 export interface HostShareInput {

@@ -4,6 +4,7 @@
 #include <optional>
 #include <set>
 #include <string>
+#include <tuple>
 #include <vector>
 
 #include "record/record.h"
@@ -36,6 +37,11 @@ struct HostLabel {
 };
 BOOST_DESCRIBE_STRUCT(HostLabel, (), (name, hostname, port, username, teamId, teamName))
 
+/// What makes a server another one, for which the user hasn't allowed anything yet.
+inline auto place_of(const HostLabel& host) {
+  return std::tie(host.hostname, host.port, host.username, host.teamId);
+}
+
 struct FolderLabel {
   std::string name;
   std::optional<std::string> teamId, teamName;
@@ -55,9 +61,11 @@ BOOST_DESCRIBE_STRUCT(Levels, (), (commands, files, rules, filesAsRoot))
 
 struct HostShare : Levels {
   OrDefault<HostLabel> label;
+  /// Only when true: the server's address or user has changed since the user shared it.
+  std::optional<bool> moved = {};
   bool operator==(const HostShare&) const = default;
 };
-BOOST_DESCRIBE_STRUCT(HostShare, (Levels), (label))
+BOOST_DESCRIBE_STRUCT(HostShare, (Levels), (label, moved))
 
 /// Whether a grant keeps agents away from the servers of its folder, even if a grant on a parent folder lets
 /// them in.

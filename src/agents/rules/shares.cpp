@@ -144,8 +144,12 @@ void set_folder_grant(AgentGrants& grants, const Tree* tree, const std::string& 
   if (tree) forget_others(grants, *tree);
 }
 
-void follow_tree(AgentGrants& grants, const Tree& tree) {
+void follow_tree(AgentGrants& grants, const Tree& tree, const Tree& former) {
   forget_others(grants, tree);
+  for (auto& [host, was] : former.hosts)
+    if (auto now = tree.hosts.find(host);
+        now != tree.hosts.end() && place_of(now->second.label) != place_of(was.label))
+      for (auto& [folder, hosts] : grants.acknowledged) hosts.erase(host);
   for (auto& [folder, grant] : grants.folders)
     if (auto found = tree.folders.find(folder); found != tree.folders.end())
       grant.label.name = found->second.name;
@@ -172,7 +176,7 @@ bool TeamPolicies::admits(const HostLabel& host) const {
 }
 
 EffectiveShare TeamPolicies::in_force(EffectiveShare share) const {
-  if (share.unacknowledged) {
+  if (share.unacknowledged || share.moved) {
     limit(share, {CommandLevel::ask, FileAccess::none, {false}});
   } else if (share.label.teamId) {
     auto team = limits_.find(*share.label.teamId);

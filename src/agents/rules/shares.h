@@ -36,9 +36,9 @@ struct Sharing {
 void set_folder_grant(AgentGrants& grants, const Tree* tree, const std::string& folder,
                       std::optional<FolderGrant> grant);
 
-/// Updates the grants for a new tree: takes over new folder names, and forgets acknowledged hosts that
-/// their folder's grant no longer governs.
-void follow_tree(AgentGrants& grants, const Tree& tree);
+/// Updates the grants for a new tree: takes over new folder names, and forgets acknowledged hosts that have
+/// moved since the former tree, or that their folder's grant no longer governs.
+void follow_tree(AgentGrants& grants, const Tree& tree, const Tree& former = {});
 
 /// Stores that the user has seen these hosts as shared through their folders. Returns those that weren't
 /// acknowledged before.
@@ -53,8 +53,8 @@ class TeamPolicies {
 
   /// Whether agents may use the server at all: it has no team, or its team allows agents.
   bool admits(const HostLabel& host) const;
-  /// Returns the rights in force: reduced to the team's limits, and to asking only while the share is
-  /// unacknowledged.
+  /// Returns the rights in force: reduced to the team's limits, and to asking only until the user has
+  /// acknowledged the share, or confirmed it for a server that has moved.
   EffectiveShare in_force(EffectiveShare share) const;
 
   /// Returns the teams whose policy is different in `other`.

@@ -139,19 +139,19 @@ Result<void> Errands::may_still(const Errand& errand) const {
   auto& decided = errand.server.share;
   auto now = states_.rights.in_force(errand.server.id);
   if (!now) return fail("This server is no longer shared with AI agents.");
+  auto& teams = states_.rights.teams();
+  if (!teams.admits(decided.label) || !teams.admits(now->label))
+    return fail("This server's team does not allow AI agents.");
+  if (!same_place(decided.label, now->label))
+    return fail("This server changed while vostel was waiting for the user. Try again.");
   if (is_lower(*now, decided))
     return fail("The user lowered what AI agents may do on this server while being asked. Try again.");
   if (errand.unasked && !std::holds_alternative<Allow>(decide(*now, *errand.unasked)))
     return fail("The rule that allowed this was removed before it began. Try again.");
-  auto& teams = states_.rights.teams();
-  if (!teams.admits(decided.label) || !teams.admits(now->label))
-    return fail("This server's team does not allow AI agents.");
   if (teams.in_force(decided) != decided)
     return fail(
         "The organization of this server's team lowered what AI agents may do here while the user was asked. "
         "Try again.");
-  if (!same_place(decided.label, now->label))
-    return fail("This server changed while vostel was waiting for the user. Try again.");
   return {};
 }
 

@@ -153,6 +153,15 @@ TEST_F(SharingTest, FollowsChangesOfTheTree) {
   EXPECT_EQ(all(), (Told{{"in-b", "full by b"}, {"in-c", "full by b, new"}}));
 }
 
+TEST_F(SharingTest, RestrictsHostsWithANewAddress) {
+  set_folder_grant(grants, &tree, "a", grant(CommandLevel::full));
+  auto edited = tree;
+  edited.hosts["in-b"].label.name = "New name";
+  edited.hosts["in-c"].label.port = 2222;
+  follow_tree(grants, edited, tree);
+  EXPECT_EQ(all(&edited), (Told{{"in-a", "full by a"}, {"in-b", "full by a"}, {"in-c", "full by a, new"}}));
+}
+
 TEST(Sharing, ValidatesSharesFromPages) {
   auto input = [](std::string more) {
     return read<HostShareInput>(R"({"commands":"allowlist","files":"none","filesAsRoot":true,)" + more +
