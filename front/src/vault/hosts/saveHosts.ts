@@ -127,11 +127,17 @@ export const losesPassword = (old: Host | undefined, draft: HostDraft) =>
       (draft.authType === "identity" && draft.identityId !== old.identityId)
     : old?.authType === "identity"
 
+/** Deletes hosts with their port forwards, which may be running. */
 export async function deleteHosts(ids: readonly string[]) {
-  const { userId } = useHosts.getState()
+  const { userId, hosts } = useHosts.getState()
   const statements = ids.map((id) => deleting("host", userId, id))
   await inTurn(() => writeEntries(userId, [], statements))
-  await Promise.all(ids.map((hostId) => call("host_unload", { hostId })))
+  const stopping = ids.flatMap((hostEntryId) =>
+    (hosts.get(hostEntryId)?.portForwards ?? []).map(({ id }) =>
+      call("tunnel_stop", { hostEntryId, forwardId: id }),
+    ),
+  )
+  await Promise.all([...stopping, ...ids.map((hostId) => call("host_unload", { hostId }))])
   useHosts.setState(({ hosts }) => ({ hosts: new Map([...hosts].filter(([id]) => !ids.includes(id))) }))
 }
 

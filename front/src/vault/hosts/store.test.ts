@@ -52,6 +52,17 @@ test("saved hosts and folders are the same when they are loaded again", async ()
   expect((await readHost(id)).notes).toBe("behind the door")
 })
 
+test("deleting a host stops its port forwards, but not those of a terminal, which continues", async () => {
+  await loadHosts("me")
+  const saved = { id: "saved", localPort: 5432, targetHost: "localhost", targetPort: 5432 }
+  const id = await saveHost(null, { ...draft, portForwards: [saved] })
+  const forwards = [saved, { ...saved, id: "terminal's", localPort: 8080 }]
+  await call("tunnel_start", { input: { hostEntryId: id, forwards } })
+  await deleteHosts([id])
+  const [tunnel] = await call("tunnel_list")
+  expect(tunnel!.forwards.map(({ id }) => id)).toEqual(["terminal's"])
+})
+
 const row = async (id: string) => JSON.parse((await readEntry("host", "me", id)).encryptedPayload)
 
 test("editing a host doesn't save a password that was typed only to connect", async () => {
