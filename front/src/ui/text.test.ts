@@ -1,6 +1,6 @@
 import { expect, test } from "vitest"
 
-import { ago, exactTime, inBrief, moment, plain, shortMoment, sizeText } from "./text"
+import { ago, exactTime, inBrief, moment, plain, reasonOf, shortMoment, sizeText } from "./text"
 
 test.each([
   ["web\x1b]0;x\x07-1", "web ]0;x -1"],
@@ -9,6 +9,11 @@ test.each([
   ["é 日本 👩‍👩‍👧", "é 日本 👩‍👩‍👧"],
   ["x".repeat(1e6), `${"x".repeat(199)}…`],
 ])("%j stands as plain text", (text, shown) => expect(plain(text)).toBe(shown))
+
+test("the reason for a failed connection is shown without what has failed and the id of a host", () => {
+  const error = `Failed to connect: Choose its jump hosts again. [${crypto.randomUUID()}]`
+  expect(reasonOf(error)).toBe("Choose its jump hosts again.")
+})
 
 test("how long ago", () => {
   const now = Date.now()

@@ -17,11 +17,11 @@ export const plainLines = (text: string, most: number) =>
     .map((line) => plain(line, most))
     .join("\n")
 
-const whatFailed = /^(Failed to connect( to SSH server)?: )+/
+const besideReason = /^(Failed to connect( to SSH server)?: )+| \[[\da-f-]{36}\]$/g
 
 /** Returns the reason for a failed connection. The back end's messages begin with what has failed, which the page
- *  already shows. */
-export const reasonOf = (error: string) => plain(error.replace(whatFailed, ""), 1000)
+ *  already shows, and may end with the id of a deleted jump host. */
+export const reasonOf = (error: string) => plain(error.replace(besideReason, ""), 1000)
 
 const context = /^((Failed to [^:]+|(IO|SSH|Internal) error|Invalid input): )+/
 
