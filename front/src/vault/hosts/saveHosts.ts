@@ -127,18 +127,20 @@ export const losesPassword = (old: Host | undefined, draft: HostDraft) =>
       (draft.authType === "identity" && draft.identityId !== old.identityId)
     : old?.authType === "identity"
 
-/** Deletes hosts with their port forwards, which may be running. */
+/** Deletes hosts with their port forwards, which may be running, and with what agents may do on them. */
 export async function deleteHosts(ids: readonly string[]) {
   const { userId, hosts } = useHosts.getState()
   const statements = ids.map((id) => deleting("host", userId, id))
   await inTurn(() => writeEntries(userId, [], statements))
-  const stopping = ids.flatMap((hostEntryId) =>
-    (hosts.get(hostEntryId)?.portForwards ?? []).map(({ id }) =>
-      call("tunnel_stop", { hostEntryId, forwardId: id }),
-    ),
-  )
-  await Promise.all([...stopping, ...ids.map((hostId) => call("host_unload", { hostId }))])
   useHosts.setState(({ hosts }) => ({ hosts: new Map([...hosts].filter(([id]) => !ids.includes(id))) }))
+  const ends = ids.flatMap((hostId) => [
+    call("host_unload", { hostId }),
+    call("agents_set_host_share", { hostId, share: null }),
+    ...(hosts.get(hostId)?.portForwards ?? []).map(({ id }) =>
+      call("tunnel_stop", { hostEntryId: hostId, forwardId: id }),
+    ),
+  ])
+  await Promise.all<unknown>(ends)
 }
 
 /** Copies a host as the vault has it, and returns the id of the copy. */

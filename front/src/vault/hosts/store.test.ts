@@ -52,13 +52,17 @@ test("saved hosts and folders are the same when they are loaded again", async ()
   expect((await readHost(id)).notes).toBe("behind the door")
 })
 
-test("deleting a host stops its port forwards, but not those of a terminal, which continues", async () => {
+test("a deleted host is no longer shared with agents, and only a terminal's port forwards continue", async () => {
   await loadHosts("me")
   const saved = { id: "saved", localPort: 5432, targetHost: "localhost", targetPort: 5432 }
   const id = await saveHost(null, { ...draft, portForwards: [saved] })
   const forwards = [saved, { ...saved, id: "terminal's", localPort: 8080 }]
   await call("tunnel_start", { input: { hostEntryId: id, forwards } })
+  const label = { name: "web", hostname: "web.example.com", port: 22 }
+  const share = { commands: "full", files: "read", label } as const
+  expect((await call("agents_set_host_share", { hostId: id, share })).hosts).toHaveProperty(id)
   await deleteHosts([id])
+  expect((await call("agents_get_state")).hosts).not.toHaveProperty(id)
   const [tunnel] = await call("tunnel_list")
   expect(tunnel!.forwards.map(({ id }) => id)).toEqual(["terminal's"])
 })
