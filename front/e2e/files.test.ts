@@ -27,6 +27,8 @@ test.concurrent("the file list opens in the terminal's folder and changes the ho
   for (const file of ["notes.txt", "draft.txt", hurts])
     writeFileSync(typeof file === "string" ? join(shop, file) : file, "hello")
 
+  mkdirSync(join(shop, "many"))
+  for (let index = 0; index < 99; index++) writeFileSync(join(shop, "many", `file ${index}`), "")
   symlinkSync("releases/42", join(shop, "current"))
   execFileSync("tar", ["czf", join(shop, "site.tar.gz"), "public"], { cwd: shop })
 
@@ -54,6 +56,17 @@ test.concurrent("the file list opens in the terminal's folder and changes the ho
   await app.strike("read me", keys.enter) // replaces the name without its extension
   await app.sees("read me.txt")
   expect(readdirSync(shop)).toContain("read me.txt")
+
+  // A name that is being typed stays when its row leaves the visible part, as when other files arrive.
+  await app.strike(keys.escape, "many", keys.enter)
+  await app.sees("file 0")
+  await app.strike("file 98", keys.f2, "still ")
+  await app.run("document.querySelector('[data-side=remote] .rows').scrollTop = 0")
+  await app.sees("file 0")
+  await app.strike("whole", keys.enter)
+  await becomes("the new name", () => existsSync(join(shop, "many", "still whole")))
+  await app.strike(keys.backspace)
+  await app.sees("read me.txt")
 
   await app.strike("draft", keys.remove)
   await app.sees("Deletes one file on 127.0.0.1")

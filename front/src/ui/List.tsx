@@ -143,7 +143,7 @@ function useRowInSight(
   }, [top, bottom])
 }
 
-/** Returns the height of an element, which stays known while it isn't drawn, and the element's ref. */
+/** Returns the height of an element, and its ref. */
 function useHeight() {
   const [height, setHeight] = useState(0)
   const measure = useCallback((element: HTMLElement | null) => {
@@ -160,7 +160,8 @@ function useHeight() {
 /** How many rows are drawn beyond each end of the visible part. */
 const spare = 8
 
-/** A list of rows that are selected with the mouse or the keyboard. Only visible rows are in the DOM. */
+/** A list of rows that are selected with the mouse or the keyboard. Only the visible rows and the selected one are in the
+ *  DOM. */
 export function List<Row>(props: ListProps<Row>) {
   const { id, rows, keyOf, chosen, all, choose, head, className = "", rowHeight = 28 } = props
   const frame = useRef<HTMLDivElement>(null)
@@ -175,10 +176,13 @@ export function List<Row>(props: ListProps<Row>) {
   const isBelowHeading = activeGroup && activeGroup.heading !== active
   useRowInSight(frame, tops, active, isBelowHeading ? heightAt(activeGroup.heading) : 0)
   const first = Math.max(0, rowAt(tops, view.top) - spare)
-  const shown = rows.slice(first, rowAt(tops, view.top + view.height) + 1 + spare)
+  const last = Math.min(rows.length - 1, rowAt(tops, view.top + view.height) + spare)
+  const drawn = Array.from({ length: last - first + 1 }, (_, index) => first + index)
+  // Also out of sight, where other rows may have pushed it: the user may be typing in it.
+  if (active >= 0 && active < first) drawn.unshift(active)
+  if (active > last) drawn.push(active)
   const group = groupAt(props, rowAt(tops, view.top))
   const heading = group && tops[group.heading]! < view.top && rows[group.heading]
-  const isActiveShown = active >= first && active < first + shown.length
 
   const onKeyDown = (event: KeyboardEvent) => {
     const step = steps[event.key] ?? (head ? undefined : ends[event.key])
@@ -208,22 +212,24 @@ export function List<Row>(props: ListProps<Row>) {
         aria-multiselectable={!!all}
         {...(!head && {
           tabIndex: 0,
-          "aria-activedescendant": isActiveShown ? rowId(id, chosen!) : undefined,
+          "aria-activedescendant": active >= 0 ? rowId(id, chosen!) : undefined,
           ...(!props.aside && ownsKeyboard),
         })}
       >
         <div style={{ height, position: "relative" }}>
-          <div style={{ transform: `translateY(${tops[first]}px)` }}>
-            {shown.map((row, index) => {
+          <div style={{ transform: `translateY(${tops[drawn[0] ?? 0]}px)` }}>
+            {drawn.map((index, place) => {
+              const row = rows[index]!
               const key = keyOf(row)
-              const height = heightAt(first + index)
+              const height = heightAt(index)
+              const gap = place ? tops[index]! - tops[drawn[place - 1]! + 1]! : 0
               const hasMore = !!props.below && key === chosen
               return (
                 <Fragment key={key}>
                   <div
                     id={rowId(id, key)}
                     className={`row ${props.rowClass?.(row) ?? ""}`}
-                    style={{ height: hasMore ? height - belowHeight : height }}
+                    style={{ height: hasMore ? height - belowHeight : height, marginTop: gap }}
                     role="option"
                     aria-selected={all ? all.has(key) : key === chosen}
                     aria-current={!!all && key === chosen}

@@ -1,6 +1,15 @@
 import { defaultKeymap, history, indentLess, indentMore, redo } from "@codemirror/commands"
 import { bracketMatching, indentUnit, syntaxHighlighting } from "@codemirror/language"
-import { findNext, findPrevious, search, selectNextOccurrence } from "@codemirror/search"
+import {
+  findNext,
+  findPrevious,
+  getSearchQuery,
+  openSearchPanel,
+  search,
+  searchPanelOpen,
+  selectNextOccurrence,
+  setSearchQuery,
+} from "@codemirror/search"
 import { Annotation, ChangeSet, Compartment, EditorState, type StateEffect, Text } from "@codemirror/state"
 import {
   EditorView,
@@ -138,8 +147,11 @@ export class Editor {
     const selection = { anchor: Math.min(position, this.saved.length) }
     const mixed = this.form.lineEnd === "\n" && content.includes("\r")
     const extensions = [this.extensions(), mixed ? EditorState.lineSeparator.of("\n") : []]
+    const before = this.view.state
     this.view.setState(EditorState.create({ doc: this.saved, selection, extensions }))
-    this.view.dispatch({ effects: EditorView.scrollIntoView(selection.anchor, { y: "center" }) })
+    if (searchPanelOpen(before)) openSearchPanel(this.view)
+    const sought = setSearchQuery.of(getSearchQuery(before))
+    this.view.dispatch({ effects: [sought, EditorView.scrollIntoView(selection.anchor, { y: "center" })] })
     this.follow()
     this.highlight()
   }

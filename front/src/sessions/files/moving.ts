@@ -1,4 +1,4 @@
-import type { FileEntry } from "../../backend"
+import type { FileEntry, NewTab } from "../../backend"
 import { folderOf, inFolder, nameOf } from "../../ui/paths"
 import { counted, withoutContext } from "../../ui/text"
 import { tabNow } from "../../workspace/workspace"
@@ -9,11 +9,19 @@ import { type SideName, listsOf } from "./lists"
 /** How many entries are moved at a time. */
 const atOnce = 8
 
+type Place = Pick<NewTab, "hostId" | "metadata">
+
+/** Returns whether two tabs are on the same server. A host's address may have been edited between them. */
+export const areOnOneServer = (one: Place, two: Place) =>
+  one.hostId === two.hostId &&
+  one.metadata.hostname === two.metadata.hostname &&
+  one.metadata.port === two.metadata.port
+
 /** Returns whether the lists of two panes show the same computer's files, so that entries can be moved between them. */
 export function shareFiles(side: SideName, pane: string, other: string) {
   if (side === "local" || pane === other) return true
   const [one, two] = [tabNow(pane), tabNow(other)]
-  return !!one && one.hostId === two?.hostId && one.metadata.username === two.metadata.username
+  return !!one && !!two && areOnOneServer(one, two) && one.metadata.username === two.metadata.username
 }
 
 /** Hosts report only "Failure" for a folder on another disk, and for hardly anything else. */

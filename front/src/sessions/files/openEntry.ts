@@ -18,6 +18,7 @@ import { type Read, bringContent, editorOn } from "../editor/editors"
 import { isArchive, showContents } from "./archiving"
 import type { Asked } from "./folder"
 import { type SideName, listsOf } from "./lists"
+import { areOnOneServer } from "./moving"
 import { openWith } from "./openWith"
 import { releaseFiles } from "./sessions"
 
@@ -52,8 +53,8 @@ async function edit(pane: string, side: SideName, path: string, read: Read, isNe
   const editor = side === "local" ? localEditorOf(path) : editorOf(tab, tab.sftpSessionId!, path)
   const old = panesHere(useWorkspace.getState()).find((pane) => edits(pane, editor))
   if (old && side === "remote" && (old.status !== "connected" || (isRoot(tab) && !isRoot(old)))) {
-    const { hostname, port, privilegeMode, elevatedVia } = tab.metadata
-    const metadata = { fileSessionId: tab.sftpSessionId, hostname, port, privilegeMode, elevatedVia }
+    const { privilegeMode, elevatedVia } = tab.metadata
+    const metadata = { fileSessionId: tab.sftpSessionId, privilegeMode, elevatedVia }
     await changeTab(old.id, { status: "connected", metadata })
     await releaseFiles(old.metadata.fileSessionId!)
   }
@@ -69,8 +70,8 @@ async function edit(pane: string, side: SideName, path: string, read: Read, isNe
 }
 
 /** Returns whether a pane edits the same file as another editor would. */
-const edits = ({ type, hostId, metadata }: SessionTab, editor: NewTab) =>
-  type === "file-editor" &&
-  hostId === (editor.hostId ?? null) &&
-  metadata.remotePath === (editor.metadata.remotePath ?? null) &&
-  (!!hostId || metadata.localCurrentDirectory === editor.metadata.localCurrentDirectory)
+const edits = (pane: SessionTab, editor: NewTab) =>
+  pane.type === "file-editor" &&
+  (editor.hostId
+    ? areOnOneServer(pane, editor) && pane.metadata.remotePath === editor.metadata.remotePath
+    : !pane.hostId && pane.metadata.localCurrentDirectory === editor.metadata.localCurrentDirectory)

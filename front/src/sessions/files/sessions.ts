@@ -1,5 +1,5 @@
 import { type SessionState, type SessionTab, call, kindOf } from "../../backend"
-import { closeQuestion } from "../../ui/questions"
+import { closeQuestion, closeQuestionsOf } from "../../ui/questions"
 import { until, watch } from "../../ui/stores"
 import { hostUsed } from "../../vault/hosts/changeHost"
 import { useHosts } from "../../vault/hosts/store"
@@ -39,6 +39,7 @@ export async function connectFiles(pane: string) {
   listsOf(pane).remote.awaitFiles()
   const fileSessionId = metadata.remoteHome ? sftpSessionId : metadata.fileSessionId
   closeQuestion(pane)
+  closeQuestionsOf(`${pane}-remote`) // they may be about another server's files
   await changeTab(pane, {
     sftpSessionId: sessionId,
     status: "connecting",
