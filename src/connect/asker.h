@@ -78,6 +78,10 @@ class Asker {
   /// Called for each message that a server sends to the user during sign-in, ready for display.
   virtual void hears(const HostKeyTarget&, std::string) {}
 
+  /// Asks the user whether to send an empty line to a server that waits for one: in most cases, after a link
+  /// that the message contains has been opened. The target must outlive the task.
+  virtual Task<bool> sends_enter(const HostKeyTarget&, std::string /*message*/) { co_return false; }
+
   /// Called if sign-in to a host fails because a secret is missing or wrong. The failure itself follows.
   virtual void lacks(WantedSecret) {}
 

@@ -69,19 +69,22 @@ bool asks_for_change(std::string_view prompt) {
   return text.contains("password") && (text.contains("current") || text.contains("old "));
 }
 
-/// Answers keyboard-interactive prompts, if the server only asks for the password, and only once.
+/// Answers keyboard-interactive prompts, if the server asks for the password only once, and for nothing else
+/// that isn't empty.
 struct PasswordAnswers {
-  std::shared_ptr<const SecureString> password;
-  HostMessages& messages;
+  std::shared_ptr<const SecureString> password;  ///< may be null
+  const SignInContext& context;
+  wire::ssh::Connection& connection;
   int rounds = 0;
   bool asked = false;
   bool gave_up = false;      ///< this side ended the step with an error
   bool has_expired = false;  ///< the password was right, but the user must change it
 
-  Answered<std::vector<SecureString>> answer(const Prompts& request) {
+  Task<Answered<std::vector<SecureString>>> answer(Prompts request) {
+    auto& messages = context.messages;
     gave_up = true;
     if (++rounds > most_rounds)
-      return sign_in_failed(
+      co_return sign_in_failed(
           fmt::format("Keyboard-interactive authentication did not finish within {} rounds", most_rounds));
     auto hidden = std::ranges::count(request.prompts, false, &wire::ssh::KeyboardInteractive::Prompt::shown);
     auto message = request.instruction + "\n", question = request.name + "\n" + message;
@@ -94,29 +97,44 @@ struct PasswordAnswers {
       if (!prompt.shown) wanted = text.substr(last_line);
     }
     auto quote = quoted(messages.notice() + "\n" + question);
-    if (!request.prompts.empty() && hidden != 1)
-      return sign_in_failed(
+    bool waits = !hidden && !request.prompts.empty();
+    if (hidden > 1 || (waits && !co_await sends_enter(question)))
+      co_return sign_in_failed(
           fmt::format("Keyboard-interactive authentication asks for {} hidden answers; only a single "
                       "password prompt is supported{}",
                       hidden, quote));
-    if (hidden && std::exchange(asked, true)) {
+    bool skips = asked && lower_case(wanted).contains("(optional)");  // a second factor
+    if (hidden && !skips && std::exchange(asked, true)) {
       has_expired = asks_for_change(wanted);
-      return sign_in_failed("vostel cannot answer what the host asks after the password" + quote);
+      co_return sign_in_failed("vostel cannot answer what the host asks after the password" + quote);
     }
 
+    if (waits) {
+      messages.begin_response(question);
+    } else {
+      messages.add(std::move(message));
+      // It may be a one-time code, which users can type in place of the password.
+      if (hidden) messages.begin_response(lower_case(wanted).contains("password") ? "" : wanted);
+    }
+    if (hidden && !password) co_return sign_in_failed("");
     gave_up = false;
-    messages.add(std::move(message));
-    // It may be a one-time code, which users can type in place of the password.
-    if (hidden) messages.begin_response(lower_case(wanted).contains("password") ? "" : wanted);
     std::vector<SecureString> answers;
-    for (auto& prompt : request.prompts) answers.push_back(prompt.shown ? SecureString() : password->clone());
-    return answers;
+    for (auto& prompt : request.prompts)
+      answers.push_back(prompt.shown || skips ? SecureString() : password->clone());
+    co_return answers;
+  }
+
+ private:
+  Task<bool> sends_enter(std::string question) {
+    auto enter = co_await rt::unless(connection.ended(),
+                                     context.sends_enter(host_message(std::move(question), longest_message)));
+    co_return enter.value_or(true);  // without a connection, sending fails with the reason
   }
 };
 
 Task<Answered<std::vector<SecureString>>> answer_prompts(std::shared_ptr<PasswordAnswers> answers,
                                                          Prompts request) {
-  co_return answers->answer(request);
+  co_return co_await answers->answer(std::move(request));
 }
 
 Task<Answered<Bytes>> sign_with_security_key(SignWithSecurityKey sign, SecurityKeyRequest request,
@@ -152,14 +170,17 @@ class SignIn {
   Task<Answered<void>> run() {
     auto answer = co_await send(wire::ssh::NoProof(), "Failed to initiate authentication");
     std::vector<std::string> attempted;
-    std::set<std::string> refused, accepted;         // two methods may send the same password
-    if (answer) context_.messages.begin_response();  // a banner has nothing to do with the password
+    std::set<std::string> refused, accepted;  // two methods may send the same password
+    if (answer) context_.messages.end_banner();
     while (answer && !answer->signed_in) {
       auto& offered = answer->remaining;
       log.info("[SSH Auth] Server offers authentication methods: {}", describe_methods(offered));
       auto next = std::ranges::find_if(methods, [&](auto& method) {
+        // After a key, the server may only want the user to open a link, or to confirm on another device.
+        bool may_need_no_secret = !accepted.empty() && method.run == &SignIn::keyboard_interactive;
         return std::ranges::count(offered, method.name) && !std::ranges::count(attempted, method.name) &&
-               method.suits(credential_) && !refused.contains((this->*method.proof)());
+               (method.suits(credential_) || may_need_no_secret) &&
+               !refused.contains((this->*method.proof)());
       });
       if (next == methods.end()) {
         log.error(
@@ -233,11 +254,14 @@ class SignIn {
   }
 
   Task<Answered<SignInAnswer>> keyboard_interactive() {
-    auto answers = std::make_shared<PasswordAnswers>(credential_.password, context_.messages);
+    auto& password = credential_.password;
+    auto answers = std::make_shared<PasswordAnswers>(password, context_, connection_);
     auto answer = co_await connection_.sign_in(
         credential_.username, wire::ssh::KeyboardInteractive{std::bind_front(answer_prompts, answers)});
-    if (!answer && answers->has_expired && std::ranges::count(offered_, "password")) {
-      has_sent_ = false;  // sent that way, the password is accepted, and the terminal lets the user change it
+    // Sent by the other method, an expired password is accepted, and the terminal lets the user change it.
+    bool is_for_other = answers->has_expired && std::ranges::count(offered_, "password");
+    if (!answer && (is_for_other || (answers->asked && !password))) {
+      has_sent_ = false;
       co_return SignInAnswer{.remaining = offered_};
     }
     if (!answer && answers->gave_up) co_return answer;
@@ -249,7 +273,7 @@ class SignIn {
     has_sent_ = answers->asked;
     bool is_last = !std::ranges::count(answer->remaining, "password");
     if (!answer->signed_in && !answer->partial && is_last) {
-      want_password();
+      if (answers->asked) want_password();
       co_return sign_in_failed(context_.messages.explain("Keyboard-interactive authentication failed", true));
     }
     co_return answer;
@@ -427,6 +451,11 @@ void HostMessages::begin_response(std::string_view question) {
   notice_ = std::exchange(response_, {});
   if (!question.empty()) notice_.append(" ").append(question);
   before_ += notice_;
+}
+
+void HostMessages::end_banner() {
+  begin_response();
+  notice_.clear();
 }
 
 std::string HostMessages::response() const { return host_message(response_, longest_message); }

@@ -17,6 +17,8 @@ class HostMessages {
   /// Called before a password or a key is sent. What follows is the response to it. The question is what the
   /// server asked for, if that wasn't the password by name.
   void begin_response(std::string_view question = {});
+  /// Called before the user signs in: what came until then has nothing to do with the password.
+  void end_banner();
   std::string response() const;
   /// What came just before, such as that the account is locked.
   std::string notice() const;
@@ -37,6 +39,7 @@ struct SignInContext {
   HostMessages& messages;
   /// See Asker::lacks(). The id is that of the locked key, or empty.
   std::function<void(SecretKind, const std::string& key_id)> lacks;
+  std::function<Task<bool>(std::string message)> sends_enter;  ///< see Asker::sends_enter()
   /// Gets the id of the credential's key that the server accepts.
   std::function<void(const std::string& key_id)> found_key = [](auto&) {};
 };

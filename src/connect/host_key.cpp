@@ -221,18 +221,17 @@ class PageAsker::Check {
     auto limit = asker_.manager_.answer_limit_;
     log.info("[SSH] Waiting for fingerprint confirmation from user ({}s timeout)...", limit.count());
     bridge::Events::Standing standing;
-    auto answer = co_await asker_.ask(target_.host_id, [&](const std::string& id) {
+    auto accepted = co_await rt::within(limit, asker_.ask(target_.host_id, [&](const std::string& id) {
       question.questionId = id;
       standing = states_.events.emit_standing(host_key_question(asker_.id()), question);
-    });
+    }));
     standing.reset();
-    if (answer == Answer::yes) co_return Result<void>();
+    if (accepted == true) co_return Result<void>();
     auto fill = [seconds = limit.count()](std::string_view text) {
       return fmt::vformat(text, fmt::make_format_args(seconds));
     };
-    bool rejected = answer == Answer::no;
-    log.warn("[SSH] {}", fill(rejected ? refusals.log_rejected : refusals.log_no_answer));
-    co_return fail(fill(rejected ? refusals.rejected : refusals.no_answer));
+    log.warn("[SSH] {}", fill(accepted ? refusals.log_rejected : refusals.log_no_answer));
+    co_return fail(fill(accepted ? refusals.rejected : refusals.no_answer));
   }
 
   /// Whether the host's address was changed in the meantime. If so, this key must not be saved for it.

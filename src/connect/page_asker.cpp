@@ -19,8 +19,10 @@ BOOST_DESCRIBE_STRUCT(JumpProgress, (), (connectionId, hop, hostId, hostName, st
 /// A host's message to the user during sign-in.
 struct HostMessage {
   std::string connectionId, hostId, hostName, message;
+  /// Set if the host waits until the user presses Enter, for `ssh_confirm_fingerprint`.
+  std::optional<std::string> questionId = {};
 };
-BOOST_DESCRIBE_STRUCT(HostMessage, (), (connectionId, hostId, hostName, message))
+BOOST_DESCRIBE_STRUCT(HostMessage, (), (connectionId, hostId, hostName, message, questionId))
 
 /// Signing in to a host failed because a secret is missing or wrong. The failed call returns after this
 /// event.
@@ -57,11 +59,19 @@ void PageAsker::hears(const HostKeyTarget& target, std::string message) {
                                HostMessage{id_, target.host_id, target.host->name, std::move(message)});
 }
 
+Task<bool> PageAsker::sends_enter(const HostKeyTarget& target, std::string message) {
+  bridge::Events::Standing standing;
+  co_return co_await ask(target.host_id, [&](const std::string& id) {
+    standing = manager_.states_.events.emit_standing(
+        host_message_heard(), HostMessage{id_, target.host_id, target.host->name, std::move(message), id});
+  });
+}
+
 void PageAsker::lacks(WantedSecret secret) {
   manager_.states_.events.emit(secret_wanted(), SecretWanted{std::move(secret), id_});
 }
 
-Task<PageAsker::Answer> PageAsker::ask(std::string host_id, std::function<void(const std::string&)> send) {
+Task<bool> PageAsker::ask(std::string host_id, std::function<void(const std::string&)> send) {
   log.debug("[ConnectionManager] arm_fingerprint_prompt: Connection {} asks about host {}", id_, host_id);
   auto id = std::to_string(++manager_.last_question_);
   auto question = std::make_shared<ConnectionManager::Question>(
@@ -73,13 +83,8 @@ Task<PageAsker::Answer> PageAsker::ask(std::string host_id, std::function<void(c
   } waiting{*question};
 
   send(question->id);
-  auto answer = [](std::shared_ptr<ConnectionManager::Question> question) -> Task<bool> {
-    while (!question->answer) co_await question->answered.wait();
-    co_return *question->answer;
-  };
-  auto accepted = co_await rt::within(manager_.answer_limit_, answer(question));
-  if (!accepted) co_return Answer::none;
-  co_return *accepted ? Answer::yes : Answer::no;
+  while (!question->answer) co_await question->answered.wait();
+  co_return *question->answer;
 }
 
 }  // namespace vostel::connect

@@ -25,12 +25,13 @@ class PageAsker final : public Asker {
   Listener listener(const HostKeyTarget& target) const override;
   void progress(const HostKeyTarget& target, JumpStage stage) override;
   void hears(const HostKeyTarget& target, std::string message) override;
+  Task<bool> sends_enter(const HostKeyTarget& target, std::string message) override;
   void lacks(WantedSecret secret) override;
 
-  enum class Answer { yes, no, none };  ///< `none`: no answer in time
-  /// Asks the user a question about a host. `send` must send it to the pages, with the id that their answer
-  /// may contain. Only one question is open at a time: a new one replaces the old one.
-  Task<Answer> ask(std::string host_id, std::function<void(const std::string& question_id)> send);
+  /// Asks the user a question about a host, and waits for the answer. `send` must send it to the pages, with
+  /// the id that their answer may contain. Only one question is open at a time: a new one replaces the old
+  /// one.
+  Task<bool> ask(std::string host_id, std::function<void(const std::string& question_id)> send);
 
  private:
   friend ConnectionManager;

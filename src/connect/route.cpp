@@ -193,19 +193,24 @@ class RouteWalk {
   }
 
   Task<Passed> sign_in(const RouteServer& server) {
-    SignInContext context{asker_.listener(server.target), options_.vault, options_.sign, *messages_,
-                          [&](SecretKind secret, const std::string& key_id) {
-                            WantedSecret wanted{server.target.host_id, secret};
-                            if (!key_id.empty()) wanted.keyId = key_id;
-                            if (secret == SecretKind::password && server.credential.password) {
-                              auto response = messages_->response(), notice = messages_->notice();
-                              if (!response.empty())
-                                wanted.message = std::move(response);
-                              else if (!notice.empty())
-                                wanted.notice = std::move(notice);
-                            }
-                            asker_.lacks(std::move(wanted));
-                          }};
+    SignInContext context{
+        asker_.listener(server.target),
+        options_.vault,
+        options_.sign,
+        *messages_,
+        [&](SecretKind secret, const std::string& key_id) {
+          WantedSecret wanted{server.target.host_id, secret};
+          if (!key_id.empty()) wanted.keyId = key_id;
+          if (secret == SecretKind::password) {
+            auto response = messages_->response(), notice = messages_->notice();
+            if (!response.empty())
+              wanted.message = std::move(response);
+            else if (!notice.empty())
+              wanted.notice = std::move(notice);
+          }
+          asker_.lacks(std::move(wanted));
+        },
+        [&](std::string message) { return asker_.sends_enter(server.target, std::move(message)); }};
     if (auto* events = context.listener.events)
       context.found_key = [events, &server](const std::string& key_id) {
         auto& host_id = server.target.host_id;

@@ -97,7 +97,7 @@ TEST_F(Attempts, AcceptAnswersOnlyToTheOpenQuestion) {
     return confirmed ? "" : confirmed.error().text;
   };
   auto ask = [&](std::function<void(const std::string&)> send) {
-    return run(attempt->ask("h", std::move(send)));
+    return run(rt::within(100ms, attempt->ask("h", std::move(send))));
   };
   std::string first, stale = "The fingerprint question for this host is no longer open";
   EXPECT_EQ(ask([&](auto& id) {
@@ -106,9 +106,9 @@ TEST_F(Attempts, AcceptAnswersOnlyToTheOpenQuestion) {
               EXPECT_EQ(confirm("h", {}), "");
               EXPECT_EQ(confirm("h", {}), "Fingerprint confirmation already sent or not available");
             }),
-            PageAsker::Answer::yes);
+            true);
   // A second click on the first question's "yes" must not answer the next question.
-  EXPECT_EQ(ask([&](auto&) { EXPECT_EQ(confirm("h", first), stale); }), PageAsker::Answer::none);
+  EXPECT_EQ(ask([&](auto&) { EXPECT_EQ(confirm("h", first), stale); }), std::nullopt);
   EXPECT_EQ(confirm("h", {}), "Failed to send fingerprint confirmation: receiver dropped");
   EXPECT_EQ(confirm("h", {}), "Fingerprint confirmation already sent or not available");
 }

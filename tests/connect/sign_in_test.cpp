@@ -3,7 +3,10 @@
 #include <sstream>
 
 #include "rt/threads.h"
+#include "support/process_stream.h"
 #include "support/road.h"
+#include "wire/ssh/messages.h"
+#include "wire/ssh/scripted_server.h"
 
 namespace vostel::connect {
 namespace {
@@ -151,10 +154,10 @@ TEST_F(SignIn, SendsAPasswordThatIsForOneHostToNoOther) {
 }
 
 TEST_F(SignIn, AsksForAPasswordWhenTheServerDoesntAcceptTheKeyAlone) {
-  for (bool accepted : {false, true}) {
-    Sshd server({.config = accepted ? "AuthenticationMethods publickey,password" : "",
-                 .password = "secret",
-                 .authorized_keys = accepted ? user_key() : ""});
+  for (std::string config : {"", "AuthenticationMethods publickey,password",
+                             "AuthenticationMethods publickey,keyboard-interactive"}) {
+    bool accepted = !config.empty();
+    Sshd server({.config = config, .password = "secret", .authorized_keys = accepted ? user_key() : ""});
     auto target = host("box", server.port());
     target.sshKeyId = "user";
     add(std::move(target));
@@ -206,6 +209,96 @@ TEST_F(SignIn, PassesOnWhatTheHostTellsTheUser) {
     for (auto& event : wanted)
       for (auto* part : {"message", "notice"})
         EXPECT_EQ(event.as_object().contains(part), asks_with == part) << part;
+  }
+}
+
+// As for a host that sends a link, and waits until the user has signed in there.
+TEST_F(SignIn, SendsEnterOnceTheUserAllowsIt) {
+  std::string link = folder / "link", enter = folder / "enter";
+  std::ofstream(link) << "Visit https://login.example.com.\n";
+  std::ofstream(enter) << Sshd::user << "::sshd\n";
+  Sshd server(
+      {.config = "AuthenticationMethods publickey,keyboard-interactive",
+       .password = "secret",
+       .pam_first = fmt::format("auth required pam_echo.so file={}\nauth sufficient {} echo passdb={}\n",
+                                link, test::pam_matrix, enter),
+       .authorized_keys = user_key()});
+  add(host("box", server.port()));
+  std::optional<bool> allows = true;
+  answer = [&](auto& question) -> std::optional<bool> {
+    if (!question.contains("message")) return true;
+    EXPECT_EQ(question.at("message"), "Visit https://login.example.com. Password:");
+    if (!allows) server.drop_connections();
+    return allows;
+  };
+  EXPECT_EQ(error_of(to("box")), "");
+  allows = false;
+  EXPECT_THAT(error_of(to("box")), HasSubstr("authentication asks for 0 hidden answers"));
+  allows = std::nullopt;
+  EXPECT_THAT(error_of(to("box")), HasSubstr("The server closed the connection"));
+  EXPECT_EQ(wanted_secret(), "");
+}
+
+/// A server that asks for one hidden answer after the other, and then accepts the user. Returns the answers
+/// once the client has disconnected.
+Task<std::vector<std::string>> ask_for_all(std::unique_ptr<wire::ByteStream> stream,
+                                           std::vector<std::string> prompts) {
+  using namespace wire::ssh;
+  std::vector<std::string> answers;
+  ScriptedServer server(std::move(stream));
+  auto send = [&](auto message, std::string_view prompt = {}) -> Task<> {
+    Bytes bytes;
+    wire::BlobWriter out(bytes);
+    write(out, message);
+    if (!prompt.empty()) out.string(prompt).boolean(false);
+    co_await server.send(bytes);
+  };
+  co_await server.open();
+  co_await server.receive();
+  co_await send(ServiceAccept{"ssh-userauth"});
+  co_await server.receive();
+  co_await send(SignInFailure{"keyboard-interactive", false});
+  co_await server.receive();
+  try {
+    for (auto& prompt : prompts) {
+      co_await send(PromptsRequest{"", "", "", 1}, prompt);
+      auto response = co_await server.receive();
+      wire::BlobReader in(response);
+      in.bytes(5);  // the message's number, and that of the answers
+      answers.emplace_back(in.text());
+    }
+    co_await send(SignInSuccess());
+    co_await server.stay_silent();
+  } catch (const std::runtime_error&) {  // the client has disconnected
+  }
+  co_return answers;
+}
+
+TEST_F(SignIn, AnswersNothingButThePassword) {
+  struct Case {
+    std::vector<std::string> prompts, answers;
+    std::string error = {};
+  };
+  for (auto& [prompts, answers, error] : std::initializer_list<Case>{
+           {{"First Factor:", "Second Factor (optional):"}, {"secret", ""}},
+           {{"Password:", "Verification code:"},
+            {"secret"},
+            "vostel cannot answer what the host asks after the password: \"Verification code:\""},
+       }) {
+    auto [near, far] = test::connected_streams();
+    std::string reason;
+    rt::spawn(back_end, [](SignIn& test, auto stream, std::string& reason) -> Task<> {
+      auto connection = must(co_await wire::ssh::Connection::over(std::move(stream)));
+      Credential credential{.from = SshHostAuthType::password,
+                            .username = Sshd::user,
+                            .password = std::make_shared<SecureString>("secret")};
+      HostMessages messages([](auto) {});
+      SignInContext context{{}, test.vault(), test.sign, messages, [](auto...) {}};
+      auto done = co_await authenticate_user(*connection, credential, context);
+      if (!done) reason = done.error().with_causes();
+    }(*this, std::move(near), reason));
+    EXPECT_EQ(run(ask_for_all(std::move(far), prompts)), answers);
+    EXPECT_EQ(reason, error);
   }
 }
 

@@ -131,7 +131,7 @@ class Road : public test::CommandTest {
     return taken;
   }
 
-  /// Answers questions about host keys. If it returns nothing, they stay open.
+  /// Answers questions about host keys, and whether to send Enter. If it returns nothing, they stay open.
   std::function<std::optional<bool>(const json::object& question)> answer = [](auto&) {
     return std::nullopt;
   };
@@ -165,9 +165,9 @@ class Road : public test::CommandTest {
   }
 
   void sent(bridge::Event event) {
-    if (event.name == "ssh-fingerprint-mismatch-c1") {
+    if (event.name == "ssh-fingerprint-mismatch-c1" || event.name == "ssh-host-message") {
       auto question = json::parse(std::get<std::string>(event.payload)).as_object();
-      if (auto accept = answer(question))
+      if (auto accept = question.contains("questionId") ? answer(question) : std::nullopt)
         must(attempts().confirm_fingerprint("c1", std::string(question.at("hostId").as_string()),
                                             std::string(question.at("questionId").as_string()), *accept));
     }

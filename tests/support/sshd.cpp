@@ -13,7 +13,6 @@ namespace vostel::test {
 namespace {
 
 constexpr const char* sshd = "/usr/sbin/sshd";
-constexpr const char* pam_matrix = "/usr/lib/x86_64-linux-gnu/pam_wrapper/pam_matrix.so";
 
 void put(const std::filesystem::path& path, const std::string& text) {
   std::ofstream file(path);

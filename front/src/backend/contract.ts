@@ -1825,6 +1825,8 @@ export interface HostMessage {
   hostId: string
   hostName: string
   message: string
+  /** Set if the host waits until the user presses Enter, for `ssh_confirm_fingerprint`. */
+  questionId?: string
 }
 
 export interface HostShare {

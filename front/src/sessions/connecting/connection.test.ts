@@ -26,6 +26,32 @@ test("the question about a host key closes with its answer, but not the next one
   stop()
 })
 
+test("a host that waits for Enter gets it once the user allows it", async () => {
+  const invoke = vi.spyOn(window.__VOSTEL__, "invoke")
+  const stop = followConnection({ id: "pane", hostId: "mail" }, "way")
+  const say = (message: string, questionId?: string) =>
+    standIn.emit("ssh-host-message", {
+      connectionId: "way",
+      hostId: "mail",
+      hostName: "mail",
+      message,
+      questionId,
+    })
+  say("Welcome.")
+  expect(useQuestions.getState().questions).toEqual([])
+  say("Visit https://login.example.com and press Enter.", "7")
+  const { props } = useQuestions.getState().questions[0]!.show() as ReactElement<{
+    messages: object[]
+    answer: (accept: boolean) => Promise<void>
+  }>
+  expect(props.messages).toHaveLength(2)
+  await props.answer(true)
+  const answer = { connectionId: "way", questionId: "7", accept: true }
+  expect(invoke).toHaveBeenLastCalledWith("ssh_confirm_fingerprint", answer)
+  expect(useQuestions.getState().questions).toEqual([])
+  stop()
+})
+
 test("a rejected sign-in asks for the missing secret, and the question closes with its answer", () => {
   const host = { id: "mail", name: "mail", host: "mail", port: 22, username: "me", createdAt: 0 }
   const rest = { authType: "password", folderId: null, lastUsedAt: null } as const

@@ -1,3 +1,4 @@
+import type { ReactNode } from "react"
 import { create } from "zustand"
 
 import {
@@ -16,6 +17,7 @@ import { useHosts } from "../../vault/hosts/store"
 import { type KeyPrompt, hearSecurityKey } from "../../vault/keys/securityKey"
 import { type ConnectAs, asSaved } from "./connectAs"
 import { HostKey } from "./HostKey"
+import { HostWaits } from "./HostWaits"
 import { jumpHostsOf } from "../../vault/hosts/route"
 import { secretAccepted } from "./secrets"
 
@@ -70,6 +72,16 @@ export function followConnection(
       return { [sessionId]: { ...before, ...news(before) } }
     })
   progress(() => ({}))
+  /** `show` needs a key, so that a second click doesn't answer the next question. */
+  const ask = (questionId: string, show: (answer: (accept: boolean) => Promise<void>) => ReactNode) => {
+    const answer = async (accept: boolean) => {
+      await call("ssh_confirm_fingerprint", { connectionId: sessionId, questionId, accept })
+      // The next question may already be open when this answer returns.
+      if (useQuestions.getState().questions.includes(asked)) closeQuestion(sessionId)
+    }
+    const asked: OpenQuestion = { id: sessionId, place: pane, show: () => show(answer) }
+    openQuestion(asked)
+  }
   const hosts = [...jumpHostsOf(hostId!, useHosts.getState().hosts), hostId!]
   const accepted = new Map<string, AcceptedKey>()
   const accept = (key: AcceptedKey) => {
@@ -84,24 +96,18 @@ export function followConnection(
       progress(({ steps }) => ({ steps: [...steps, step], messages: [] }))
     }),
     on("ssh-host-message", (message) => {
-      if (message.connectionId === sessionId)
-        progress(({ messages }) => ({ messages: [...messages, message].slice(-mostMessages) }))
+      if (message.connectionId !== sessionId) return
+      progress(({ messages }) => ({ messages: [...messages, message].slice(-mostMessages) }))
+      const { questionId: id } = message
+      const { messages } = useProgress.getState()[sessionId]!
+      const giveUp = () => cancelConnecting(sessionId)
+      if (id) ask(id, (answer) => <HostWaits key={id} {...{ pane, messages, answer, giveUp }} />)
     }),
-    on(`ssh-fingerprint-mismatch-${sessionId}`, (question) => {
-      const { connectionId, questionId } = question
-      const answer = async (accept: boolean) => {
-        await call("ssh_confirm_fingerprint", { connectionId, questionId, accept })
-        // The next question may already be open when this answer returns.
-        if (useQuestions.getState().questions.includes(asked)) closeQuestion(sessionId)
-      }
-      const asked: OpenQuestion = {
-        id: sessionId,
-        place: pane,
-        // Each is a question of its own, so that a second click doesn't answer the next one.
-        show: () => <HostKey key={question.questionId} {...{ question, pane, answer }} />,
-      }
-      openQuestion(asked)
-    }),
+    on(`ssh-fingerprint-mismatch-${sessionId}`, (question) =>
+      ask(question.questionId, (answer) => (
+        <HostKey key={question.questionId} {...{ question, pane, answer }} />
+      )),
+    ),
     on("ssh-secret-wanted", (wanted) => wanted.connectionId === sessionId && progress(() => ({ wanted }))),
     hearSecurityKey([sessionId], (prompt) => progress(() => ({ prompt }))),
     on("ssh-key-decrypt-start", (key) => key.sessionId === sessionId && progress(() => ({ decrypts: true }))),

@@ -61,9 +61,14 @@ function showRequests({ hostId, place }: Start, connectionId: string) {
   const id = `${connectionId}-request`
   const name = useHosts.getState().hosts.get(hostId)?.name
   let timer = 0
+  const requests = () => {
+    const { prompt, messages = [] } = useProgress.getState()[connectionId] ?? {}
+    // A question of its own shows them if the host waits for its answer.
+    return { prompt, messages: messages.at(-1)?.questionId ? [] : messages }
+  }
   const show = () => {
     clearTimeout(timer)
-    const { prompt, messages = [] } = useProgress.getState()[connectionId] ?? {}
+    const { prompt, messages } = requests()
     if (!prompt && !messages.length) return closeQuestion(id)
     openQuestion({
       id,
@@ -81,10 +86,10 @@ function showRequests({ hostId, place }: Start, connectionId: string) {
       ),
     })
   }
-  const stop = useProgress.subscribe((all) => {
-    const { prompt, messages } = all[connectionId] ?? {}
+  const stop = useProgress.subscribe(() => {
+    const { prompt, messages } = requests()
     clearTimeout(timer)
-    if (messages?.length && !prompt) timer = window.setTimeout(show, messageDelay)
+    if (messages.length && !prompt) timer = window.setTimeout(show, messageDelay)
     else show()
   })
   return () => {
