@@ -101,7 +101,10 @@ test("a tab keeps its terminal when it is detached, dropped back into the strip 
     [right - 300, bottom - 300],
     [right - 290, bottom - 300],
   ]
-  await dragUntil(app, way, () => shows(app, ".drop-area"))
+  await dragUntil(app, way, async () => {
+    await shows(app, ".drop-area")
+    app.xdotool("sleep", 5) // longer than any other change of tab may take
+  })
   type(app, "echo it was $place")
   await become(app, { main: [`${last}+`] })
   await app.sees("it was dropped")

@@ -78,6 +78,21 @@ test.concurrent("a reloaded page restores its terminal, and the keyboard to the 
   await app.sees("still here é.")
 })
 
+test.concurrent("a released key leaves the keyboard to the pane that has just got it", async () => {
+  await using server = await Sshd.start()
+  await using app = await App.start()
+  await openTerminal(app, server)
+  await app.strike([keys.control, keys.shift, "r"])
+  await app.sees(/[$#]\s[^]*[$#]\s*$/)
+  // The web view has chosen an event's element before the back end's response moves the focus.
+  const hasKeyboard = await app.run(`
+    const [before, now] = document.querySelectorAll(".xterm-helper-textarea")
+    now.focus()
+    before.dispatchEvent(new KeyboardEvent("keyup", { key: "a", keyCode: 65, bubbles: true }))
+    return document.activeElement === now`)
+  expect(hasKeyboard).toBe(true)
+})
+
 test.concurrent("text from an input method reaches the host exactly once, even if typed fast", async () => {
   await using server = await Sshd.start()
   await using app = await App.start()

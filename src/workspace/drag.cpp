@@ -232,8 +232,12 @@ void Drags::stay_outside(Carried& drag, Clock::time_point now) {
 void Drags::carry(Carried& drag) {
   bool appears = drag.dragged.hidden || drag.dragged.unbuilt;
   show(drag);
+  if (!appears) return;
+  auto label = drag.dragged.window.label();
   // Window managers place a new window so that all of it is visible, but move it to any position on request.
-  if (appears) desk_.tell(drag.dragged.window.label(), desk::window::Move{drag.corner});
+  desk_.tell(label, desk::window::Move{drag.corner});
+  // Not every one gives it the focus, and what is typed right after the drop belongs to it.
+  desk_.tell(label, desk::window::Focus{});
 }
 
 void Drags::show(Carried& drag) {

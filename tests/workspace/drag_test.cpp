@@ -145,7 +145,7 @@ TEST(Drag, MovesATabOverAnotherWindowIntoItsTabs) {
 
     co_await on.move({950, 300});  // between the windows: the dragged tab's own window appears
     EXPECT_THAT(on.news(), ElementsAre("drag-pane-exit to main", label + ": open /detached?window=" + id,
-                                       label + ": move 890 280"));
+                                       label + ": move 890 280", label + ": focus"));
     EXPECT_EQ(on.desk.find(label)->position, (Point{890, 280}));
     co_await on.move({960, 310});
     EXPECT_THAT(on.news(), ElementsAre(label + ": move 900 290"));

@@ -15,13 +15,16 @@ let held: KeyboardEvent[] = []
 /** Holds back key presses until a change of tab or page is complete, then sends them to the element that has the focus
  *  there. If the change fails, they are discarded. */
 export function holdKeys<Value>(change: Promise<Value>): Promise<Value> {
-  ++changes
   const tooLong = new Promise((_, reject) => setTimeout(reject, longest))
-  const nowhere = () => (held = [])
-  Promise.race([change, tooLong])
-    .catch(nowhere)
-    .then(() => setTimeout(arrive)) // by then, the page has been drawn
+  holdKeysUntil(Promise.race([change, tooLong]))
   return change
+}
+
+/** The same for what may take as long as the user likes, such as a drag. It must come to an end. */
+export function holdKeysUntil(end: Promise<unknown>) {
+  ++changes
+  const nowhere = () => (held = [])
+  end.catch(nowhere).then(() => setTimeout(arrive)) // by then, the page has been drawn
 }
 
 /** Sends key presses to an element of a pane until `next` returns none; without one, to that which has the focus. If one
@@ -104,6 +107,12 @@ export function holdKey(event: KeyboardEvent) {
   event.stopImmediatePropagation()
   if (place) strikeIn(place, event)
   else held.push(event)
+}
+
+/** Keeps the release of a key from an element that lost the focus just before: a terminal would take it back. Must be the
+ *  next listener after `countKey`. */
+export function holdRelease(event: KeyboardEvent) {
+  if (event.target !== keyboardNow()) event.stopPropagation()
 }
 
 /** Waits for all keys that the last click, or the change to another window, has overtaken. The web view delivers the

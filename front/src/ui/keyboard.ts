@@ -3,7 +3,7 @@
 
 import { type KeyboardEvent, useEffect, useRef } from "react"
 
-import { countKey, holdKey, notePress, untilKeysArrive } from "./heldKeys"
+import { countKey, holdKey, holdRelease, notePress, untilKeysArrive } from "./heldKeys"
 
 /** Attributes for the element that gets the focus when nothing else has it. If several are visible, the last one gets
  *  it. */
@@ -85,6 +85,7 @@ export function watchKeyboard() {
   window.addEventListener("keydown", countKey, true)
   window.addEventListener("keyup", countKey, true)
   window.addEventListener("keydown", holdKey, true)
+  window.addEventListener("keyup", holdRelease, true)
   window.addEventListener("mousedown", notePress, true)
   window.addEventListener("blur", notePress) // elements' own don't bubble
   window.addEventListener(

@@ -3,7 +3,7 @@ import { useEffect, useLayoutEffect } from "react"
 
 import { pointToApprovals } from "../agents/Approvals"
 import { followAgents } from "../agents/follow"
-import { holdKeys } from "../ui/heldKeys"
+import { holdKeys, holdKeysUntil } from "../ui/heldKeys"
 import { oneAtATime } from "../ui/oneAtATime"
 import { until } from "../ui/stores"
 import { onChangeElsewhere } from "../vault/entries"
@@ -31,13 +31,13 @@ import { followWorkspace, useWorkspace, windowIn, windowTitle } from "../workspa
 
 /** The window while a vault is open. Shows home or a tab. */
 export function OpenVault({ userId }: { userId: string }) {
-  // The user may type the name of a host right after the password, so keys wait until the hosts are loaded. The tab of a
-  // new window comes only after the window has the focus.
+  // The user may type the name of a host right after the password, so keys wait until the hosts are loaded. The tab of
+  // another window comes only after the window has the focus, and a spare window may wait for it for hours.
   useLayoutEffect(() => {
-    const isThere = until(useWorkspace, (state) =>
-      thisWindow.isMain ? state.version >= 0 : !!windowIn(state).activeTabId,
-    )
-    holdKeys(Promise.all([isThere, thisWindow.isMain && until(useHosts, ({ loading }) => !loading)]))
+    if (!thisWindow.isMain)
+      return holdKeysUntil(until(useWorkspace, (state) => !!windowIn(state).activeTabId))
+    const isThere = until(useWorkspace, ({ version }) => version >= 0)
+    holdKeys(Promise.all([isThere, until(useHosts, ({ loading }) => !loading)]))
   }, [])
   useEffect(() => {
     const load = oneAtATime(() => Promise.all([loadHosts(userId), loadKeys(userId)]))

@@ -1,7 +1,7 @@
 import type { MouseEvent as Press } from "react"
 
 import { type PanePlacement, type SessionTab, call, on, thisWindow } from "../backend"
-import { holdKeys, overtakenKeys } from "../ui/heldKeys"
+import { holdKeys, holdKeysUntil, overtakenKeys } from "../ui/heldKeys"
 import { oneAtATime } from "../ui/oneAtATime"
 import { followPointer, isDrag } from "../ui/pointer"
 import { currentPalette } from "../ui/theme"
@@ -103,7 +103,7 @@ export async function pressTab(tab: SessionTab, press: Press<HTMLElement>, ended
   }
   const release = async () => {
     end()
-    if (dragged) await (far && (await isCovered(dragged)) ? leave(dragged) : drop())
+    if (dragged) await (far && (await holdKeys(isCovered(dragged))) ? leave(dragged) : drop())
   }
   const giveUp = () => {
     end()
@@ -179,7 +179,7 @@ export function hearDrags() {
   const last = () => windowNow().tabIds.length
   // Keys that are pressed after the drop belong to the new tab, even before the page learns of the drop.
   let left = () => {}
-  const enter = () => void holdKeys(new Promise<void>((resolve) => (left = resolve)))
+  const enter = () => holdKeysUntil(new Promise<void>((resolve) => (left = resolve)))
   const leave = (then: Promise<unknown>) => {
     nothing()
     holdKeys(then)
@@ -202,5 +202,8 @@ export function hearDrags() {
     on("drag-pane-exit", ({ dropped, tabId }) => leave(dropped && tabId ? showDropped(tabId) : update())),
     on("drag-end", nothing),
   ]
-  return () => stops.forEach((stop) => stop())
+  return () => {
+    stops.forEach((stop) => stop())
+    left()
+  }
 }
