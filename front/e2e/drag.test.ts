@@ -271,4 +271,14 @@ test("a dragged tab goes to the window that the user sees, or gets one of its ow
   await become(`upper (${wide}/e)`, "a", "b", "(x|c)", "d", "lower")
   await app.turnTo(await windowOf("b"))
   expect(await app.run("return [innerWidth, innerHeight]")).toEqual([800, 500])
+
+  // The whole window is visible, even if the tab was dropped near the edge of the screen.
+  await app.turnTo(null)
+  await drag(app, ...wayTo(0, 1880, 600))
+  await become(`upper (${wide}/e)`, "", "a", "b", "(x|c)", "d", "lower")
+  await app.turnTo(await windowOf("a"))
+  await until("part of the window is off the screen:", async () => {
+    const right = await app.run<number>("return screenX + innerWidth")
+    return { done: right <= 1900, state: String(right) }
+  })
 })

@@ -111,6 +111,7 @@ struct Restart {    ///< ends the page's process, with everything in its memory,
 };
 struct Move {
   Point to;
+  bool into_view = false;  ///< not as far if part of the window would be off the screen
 };
 struct Resize {
   Size to;

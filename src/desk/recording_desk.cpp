@@ -18,7 +18,9 @@ struct InWords {
   std::string operator()(window::Destroy) const { return "destroy"; }
   std::string operator()(window::Drag) const { return "drag"; }
   std::string operator()(const window::Restart& restart) const { return "restart " + restart.page; }
-  std::string operator()(window::Move move) const { return fmt::format("move {} {}", move.to.x, move.to.y); }
+  std::string operator()(window::Move move) const {
+    return fmt::format("move {} {}{}", move.to.x, move.to.y, move.into_view ? " into view" : "");
+  }
   std::string operator()(window::Resize resize) const {
     return fmt::format("resize {} {}", resize.to.width, resize.to.height);
   }

@@ -290,6 +290,7 @@ void Drags::land(Carried& drag) {
   if (drag.dragged.window.is_main() || close_if_empty(drag.dragged.window)) return;
   auto label = drag.dragged.window.label();
   show(drag);
+  if (drag.dragged.torn_off) desk_.tell(label, desk::window::Move{drag.corner, true});
   desk_.tell(label, desk::window::StayOnTop{false});
   desk_.tell(label, desk::window::InTaskbar{true});
   desk_.tell(label, desk::window::Focus{});

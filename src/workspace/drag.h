@@ -11,6 +11,7 @@ struct Dragged {
   WindowName window;
   Point offset;                             ///< the pointer's position in that window
   double grab_offset = 0;                   ///< the pointer's distance from the tab's left edge
+  bool torn_off = false;                    ///< the window is new, and the user hasn't placed it before
   std::optional<desk::WindowSpec> unbuilt;  ///< set until the real window is created
   bool hidden = false;                      ///< the real window exists but isn't visible
   std::optional<WindowName> emptied = {};   ///< the window that lost its last tab; closes when the drag ends

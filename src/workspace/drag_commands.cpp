@@ -85,7 +85,8 @@ Result<std::string> drag_detach_tab(Workspace& workspace, Drags& drags, desk::De
   Dragged dragged{.tab = input.tabId,
                   .window = window,
                   .offset = {input.tabOffsetX, input.tabOffsetY},
-                  .grab_offset = input.grabOffsetX};
+                  .grab_offset = input.grabOffsetX,
+                  .torn_off = true};
   desk::Size size{double(input.windowWidth), double(input.windowHeight)};
   if (auto from = desk.find(source.label()); from && (from->maximised || from->fullscreen))
     size = from->normal_size;

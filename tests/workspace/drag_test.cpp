@@ -231,7 +231,8 @@ TEST(Drag, LeavesTheTabInANewWindowWhenDroppedOutside) {
     co_await on.let_go({1400, 300});
     EXPECT_THAT(on.news(),
                 ElementsAre("drag-pane-exit to detached-w", label + ": open /detached?window=" + id,
-                            label + ": not on top", label + ": in taskbar", label + ": focus", "drag-end"));
+                            label + ": move 1340 280 into view", label + ": not on top",
+                            label + ": in taskbar", label + ": focus", "drag-end"));
     EXPECT_EQ(on.desk.find(label)->position, (Point{1340, 280}));
     EXPECT_EQ(on.shown(id), "main: *b, new: *a, w: *x");
   });

@@ -508,7 +508,12 @@ void PageWindow::operator()(window::Drag) {
 }
 
 void PageWindow::operator()(window::Move move) {
-  gtk_window_move(window_, static_cast<int>(move.to.x), static_cast<int>(move.to.y));
+  WindowPlace place{.x = static_cast<int>(move.to.x), .y = static_cast<int>(move.to.y)};
+  if (move.into_view) {
+    gtk_window_get_size(window_, &place.width, &place.height);
+    place = within_monitor(place);
+  }
+  gtk_window_move(window_, place.x, place.y);
 }
 
 void PageWindow::operator()(window::Resize resize) {
