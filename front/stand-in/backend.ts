@@ -221,6 +221,7 @@ const answers: Answers = {
   cache_init_device: () => '"ready"',
   "cache.start_over": () => null,
   "keychain.is_awaited": () => false,
+  "event.emit": ({ event, payload }) => emit(event, payload),
   cache_execute_sql: execute,
   cache_execute_sql_batch: ({ statements }) => statements.map(execute),
   cache_get_local_startup_state: () => ({ activeUserId: null, tampered: false, localAccounts: [] }),

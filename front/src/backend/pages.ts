@@ -1,5 +1,7 @@
 // What pages tell each other. The back end only passes it on.
 
+import type { RemoteEntry } from "./contract"
+
 /** What the page of another window asks of home. */
 export interface HomeRequest {
   lock?: true
@@ -18,9 +20,19 @@ export interface HomeRequest {
   waiting?: string
 }
 
+export interface FilesTaken {
+  /** The id of the window. */
+  from: string | null
+  carried: { pane: string; side: "local" | "remote"; entries: readonly RemoteEntry[] } | null
+  /** The paths of those that were cut; empty if they were copied. */
+  cut: string[]
+}
+
 export interface PageEvents {
   /** Asks home to show or do something. Sent by the page of another window. */
   "home-requested": HomeRequest
   /** The user has saved the host that this window asked to edit. Sent by the main window's page. */
   "host-saved": { id: string }
+  /** The user has copied or cut files in a window. Sent to all. */
+  "files-taken": FilesTaken
 }

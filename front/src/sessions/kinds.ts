@@ -8,7 +8,7 @@ import { EditorPane } from "./editor/EditorPane"
 import { endEditor, saveChanges, savingNow, unsavedChanges } from "./editor/editors"
 import { FilesPane } from "./files/FilesPane"
 import { openCopiesOf } from "./files/openCopies"
-import { deletionOf } from "./files/lists"
+import { changesOf } from "./files/lists"
 import { endFiles } from "./files/sessions"
 import { transfersOf } from "./files/transfers"
 import { TerminalPane } from "./terminal/TerminalPane"
@@ -42,7 +42,7 @@ const runningProgram = (tab: SessionTab) =>
   runs(tab) ? `The program running on ${plain(tab.title)} will be stopped.` : undefined
 
 const workOnFiles = (tab: SessionTab) =>
-  [transfersOf(tab), deletionOf(tab), openCopiesOf(tab)].filter(Boolean).join(" ") || undefined
+  [transfersOf(tab), changesOf(tab), openCopiesOf(tab)].filter(Boolean).join(" ") || undefined
 
 /** The types of tabs and panes, with what each one shows. */
 export const kinds: Partial<Record<TabType, Kind>> = {

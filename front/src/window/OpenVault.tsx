@@ -14,6 +14,7 @@ import { showUnsavedRecoveryKey } from "../settings/newRecoveryKey"
 import { loadSettings } from "../settings/store"
 import { followEditors } from "../sessions/editor/editors"
 import { followFiles } from "../sessions/files/sessions"
+import { followClipboard } from "../sessions/files/clipboard"
 import { followTransfers } from "../sessions/files/transfers"
 import { ForwardQuestions } from "../sessions/forwards/ForwardQuestions"
 import { followForwards } from "../sessions/forwards/store"
@@ -50,6 +51,7 @@ export function OpenVault({ userId }: { userId: string }) {
       followFiles(),
       followEditors(),
       followTransfers(),
+      followClipboard(),
       followForwards(),
       followKeys(),
       hearDrags(),

@@ -1,5 +1,6 @@
 import { create } from "zustand"
 
+import { call, on, thisWindow } from "../../backend"
 import { type Carried, copyTo } from "./copying"
 import type { SideName } from "./lists"
 import { moveTo, shareFiles } from "./moving"
@@ -14,14 +15,28 @@ interface Clipboard {
 const nothing: ReadonlySet<string> = new Set()
 export const useClipboard = create<Clipboard>(() => ({ carried: null, cut: nothing }))
 
-export const copy = (carried: Carried) => useClipboard.setState({ carried, cut: nothing })
+/** In all windows, so that none pastes what was copied before. */
+function take(carried: Carried | null, cut: string[] = []) {
+  useClipboard.setState({ carried, cut: new Set(cut) })
+  call("event.emit", { event: "files-taken", payload: { from: thisWindow.id, carried, cut } })
+}
+
+export const followClipboard = () =>
+  on("files-taken", ({ from, carried, cut }) => {
+    if (from !== thisWindow.id) useClipboard.setState({ carried, cut: new Set(cut) })
+  })
+
+export const copy = (carried: Carried) => take(carried)
 export const cut = (carried: Carried) =>
-  useClipboard.setState({ carried, cut: new Set(carried.entries.map(({ path }) => path)) })
+  take(
+    carried,
+    carried.entries.map(({ path }) => path),
+  )
 
 /** Forgets entries that were cut. Returns whether there were any. */
 export function takeCutBack() {
   const isCut = useClipboard.getState().cut.size > 0
-  if (isCut) useClipboard.setState({ carried: null, cut: nothing })
+  if (isCut) take(null)
   return isCut
 }
 

@@ -25,9 +25,6 @@ export async function copyTo(carried: Carried, pane: string, side: SideName, pat
   await copyEntries(sftpSessionId, direction, carried.entries, path ?? target.now.realPath).catch(fail)
 }
 
-/** How many files are requested from the back end at a time. */
-const handful = 100
-
 /** In milliseconds. Repeating the same copy before it has begun, or within this time after that, is taken for an
  *  accidental second key press. */
 const twice = 2000
@@ -44,10 +41,8 @@ export async function copyEntries(
   if (copied === last.copy && Date.now() < last.until) return
   const begun = (last = { copy: copied, until: Infinity })
   try {
-    for (let first = 0; first < entries.length; first += handful)
-      await Promise.all(
-        entries.slice(first, first + handful).map((entry) => copy(sessionId, direction, entry, folder)),
-      )
+    // All at once: if the tab moves, its window may close with this page.
+    await Promise.all(entries.map((entry) => copy(sessionId, direction, entry, folder)))
   } finally {
     begun.until = Date.now() + twice
   }

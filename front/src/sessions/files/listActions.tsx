@@ -46,8 +46,9 @@ function askToRemove(tab: SessionTab, side: SideName) {
         isStopped = true
         return folder.files.stopRemoving(paths)
       }
-      // Root's deletions are scripts on the host, which go on.
-      await folder.act("Deleting", work, undefined, ownerOf(tab, side).isRoot ? undefined : stop)
+      // Root's deletions are scripts on the host, and those that have begun go on.
+      const canStop = paths.length > atOnce || !ownerOf(tab, side).isRoot
+      await folder.act("Deleting", work, undefined, canStop ? stop : undefined)
     }
     return (
       <Question

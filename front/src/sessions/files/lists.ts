@@ -1,5 +1,6 @@
 import { type SessionTab, call } from "../../backend"
 import { shared } from "../../ui/shared"
+import { plainName } from "../../ui/paths"
 import { plain } from "../../ui/text"
 import { changeTab, storeByPane, tabNow } from "../../workspace/workspace"
 import { Folder } from "./folder"
@@ -39,9 +40,13 @@ export function listsOf(pane: string): Lists {
   return made
 }
 
-/** Returns a sentence on the deletion that closing a tab would stop. */
-export const deletionOf = ({ id, title }: SessionTab) =>
-  lists.get(id)?.remote.canStop ? `Deleting files on ${plain(title)} will be stopped.` : undefined
+/** Returns a sentence on the deletion or move that closing a tab would stop. */
+export function changesOf({ id, title }: SessionTab) {
+  const remote = lists.get(id)?.remote
+  if (!remote?.canStop) return undefined
+  const what = remote.now.doing!.replace(/^Deleting$/, "Deleting files")
+  return `${plainName(what)} on ${plain(title)} will be stopped.`
+}
 
 /** Opens the first folder that can be read. */
 async function goToFirst(folder: Folder, paths: (string | null | undefined)[]) {

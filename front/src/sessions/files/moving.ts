@@ -1,7 +1,7 @@
 import type { FileEntry, NewTab } from "../../backend"
 import { folderOf, inFolder, nameOf } from "../../ui/paths"
 import { counted, withoutContext } from "../../ui/text"
-import { tabNow } from "../../workspace/workspace"
+import { panesHere, tabNow, useWorkspace } from "../../workspace/workspace"
 import type { Carried } from "./copying"
 import type { FileSystem } from "./fileSystems"
 import { type SideName, listsOf } from "./lists"
@@ -33,8 +33,13 @@ const why = (reason: unknown) =>
 const others = (count: number) => (count ? ` and ${counted(count, "other item")}` : "")
 
 /** Moves entries into a folder of the same computer. Nothing there is replaced: entries whose names exist stay where they
- *  are. Throws a sentence about those that weren't moved. */
-export async function moveInto(files: FileSystem, entries: readonly FileEntry[], path: string) {
+ *  are. Throws a sentence about those that weren't moved, unless `isStopped` says that the user has stopped the rest. */
+export async function moveInto(
+  files: FileSystem,
+  entries: readonly FileEntry[],
+  path: string,
+  isStopped = () => false,
+) {
   const target = await files.list(path)
   const folder = nameOf(target.path) || "/"
   const names = new Set(target.entries.map(({ name }) => name))
@@ -51,7 +56,7 @@ export async function moveInto(files: FileSystem, entries: readonly FileEntry[],
     problems.push(
       `“${first.name}”${others(existing.length - 1)} already ${existing.length > 1 ? "exist" : "exists"} in “${folder}”.`,
     )
-  for (let next = 0; next < free.length; next += atOnce) {
+  for (let next = 0; next < free.length && !isStopped(); next += atOnce) {
     const moved = await Promise.allSettled(
       free
         .slice(next, next + atOnce)
@@ -75,10 +80,13 @@ export async function moveTo({ pane: from, side, entries }: Carried, pane: strin
   const [first] = entries
   const what = entries.length === 1 ? first!.name : counted(entries.length, "item")
   const chosen = path === undefined ? first!.name : undefined
+  let isStopped = false
   await target.act(
     `Moving ${what}`,
-    () => moveInto(target.files, entries, path ?? target.now.realPath),
+    () => moveInto(target.files, entries, path ?? target.now.realPath, () => isStopped),
     chosen,
+    entries.length > atOnce ? () => (isStopped = true) : undefined,
   )
-  if (from !== pane && tabNow(from)) await listsOf(from)[side].refresh()
+  const isHere = panesHere(useWorkspace.getState()).some(({ id }) => id === from)
+  if (from !== pane && isHere) await listsOf(from)[side].refresh()
 }
