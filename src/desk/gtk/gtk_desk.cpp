@@ -1,5 +1,6 @@
 #include "desk/gtk/gtk_desk.h"
 
+#include <gdk/gdkx.h>
 #include <glib-unix.h>
 #include <libsoup/soup.h>
 
@@ -185,6 +186,10 @@ GtkDesk::GtkDesk(Options options, std::future<bool> sandbox_works)
   if (sandbox_works.get() && has_room_for_sandbox()) {
     webkit_web_context_set_sandbox_enabled(web_.get(), true);
     webkit_web_context_add_path_to_sandbox(web_.get(), engine_folder(options_.data_folder).c_str(), true);
+    // The engine itself adds Wayland's socket only if that's in the usual folder, and named without it.
+    auto* socket = getenv("WAYLAND_DISPLAY");
+    if (socket && fs::path(socket).is_absolute() && !GDK_IS_X11_DISPLAY(gdk_display_get_default()))
+      webkit_web_context_add_path_to_sandbox(web_.get(), socket, true);
   } else {
     log.warn("[Windows] The pages run without a sandbox: bwrap can't make one here");
   }
