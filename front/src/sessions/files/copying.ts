@@ -1,5 +1,5 @@
 import { type Direction, type FileEntry, call } from "../../backend"
-import { inFolder } from "../../ui/paths"
+import { folderOf, inFolder, nameOf } from "../../ui/paths"
 import { inBrief, withoutContext } from "../../ui/text"
 import { isRoot, tabNow, useWorkspace } from "../../workspace/workspace"
 import { type SideName, listsOf } from "./lists"
@@ -54,7 +54,33 @@ const needsRoot = "This transfer was started as root. Browse as root, then retry
 const isRootsSession = (sessionId: string) =>
   Object.values(useWorkspace.getState().tabs).some((tab) => tab.sftpSessionId === sessionId && isRoot(tab))
 
-async function copy(sessionId: string, direction: Direction, entry: FileEntry, folder: string) {
+type Copied = Pick<FileEntry, "name" | "path" | "isDir">
+
+/** Shows the transfers that a lost session leaves unfinished as failed in the one that replaces it, where the user can
+ *  retry them. Usually there are none, as the new session continues them; but not on another server. */
+export async function offerAgain(lost: string, sessionId: string) {
+  const [folders, jobs] = await Promise.all([
+    call("sftp_list_transfer_batches", { sessionId: lost }),
+    call("sftp_list_jobs", { sessionId: lost }),
+  ])
+  const tally = tallyOf(sessionId)
+  const offer = (direction: Direction, localPath: string, remotePath: string, isDir: boolean) => {
+    const [path, target] = direction === "upload" ? [localPath, remotePath] : [remotePath, localPath]
+    const entry = { name: nameOf(target), path, isDir }
+    const again = (sessionId: string) => copy(sessionId, direction, entry, folderOf(target))
+    const key = keyOf({ direction, localPath, remotePath })
+    tally.refuse(tally.expect(key, entry.name, direction, again), "The host’s address or user has changed")
+  }
+  const unfinished = jobs.filter(({ status }) => status !== "completed" && status !== "cancelled")
+  for (const { batchId, direction, localRootPath, remoteRootPath } of folders)
+    if (unfinished.some(({ parentBatchId }) => parentBatchId === batchId))
+      offer(direction, localRootPath, remoteRootPath, true)
+  for (const { direction, localPath, remotePath, parentBatchId } of unfinished)
+    if (!parentBatchId) offer(direction, localPath, remotePath, false)
+  redrawTransfers()
+}
+
+async function copy(sessionId: string, direction: Direction, entry: Copied, folder: string) {
   const tally = tallyOf(sessionId)
   const target = inFolder(folder, entry.name)
   const paths =

@@ -7,6 +7,7 @@ import { changeTab, isRoot, openTab, panesHere, tabNow, useWorkspace } from "../
 import { cancelConnecting } from "../connecting/connection"
 import { followConnections } from "../connecting/paneConnections"
 import { connectAsOf, overridesFor } from "../connecting/connectAs"
+import { offerAgain } from "./copying"
 import { hearDrops } from "./dragging"
 import { filesOf } from "./filesOf"
 import { deleteOldLists, listsOf, showArrival } from "./lists"
@@ -72,6 +73,7 @@ export async function connectFiles(pane: string) {
 async function enter({ id: pane, sftpSessionId, metadata: { fileSessionId: lost } }: SessionTab) {
   const sessionId = sftpSessionId!
   await keepTransfers(lost!, sessionId)
+  await offerAgain(lost!, sessionId)
   await changeTab(pane, { metadata: { fileSessionId: null } })
   await replaceSession(lost!, { list: sessionId })
 }

@@ -230,7 +230,11 @@ export class Tally {
 
   /** Removes all jobs and folders whose ids aren't in the set, except those that the back end hasn't accepted yet. */
   keep(ids: ReadonlySet<string>) {
-    for (const { id, again } of this.rows.values()) if (!again && !ids.has(id)) this.rows.delete(id)
+    for (const { id, again, load } of this.rows.values()) {
+      if (again || ids.has(id)) continue
+      this.rows.delete(id)
+      if (load.unfinished) delete this.groups[load.direction] // which would never end
+    }
     for (const id of this.asking.keys()) if (!ids.has(id)) this.asking.delete(id)
   }
 
