@@ -26,6 +26,32 @@ const edit = (app: App, path: string) =>
     path,
   )
 
+test("a file on a host's new server opens beside the same one on the old server", async () => {
+  await using server = await Sshd.start()
+  await using moved = await Sshd.start()
+  writeFileSync(join(moved.folder, "key.pub"), readFileSync(join(server.folder, "key.pub")))
+  await using app = await App.start()
+  await openTerminal(app, server)
+  writeFileSync(join(server.folder, "notes.txt"), "mine")
+  const openNotes = async () => {
+    await app.strike([keys.alt, "1"], [keys.control, keys.shift, "o"])
+    await app.sees(/Modified[^]*Modified[^]*\d\d:\d\d/)
+    await app.strike([keys.control, "l"], [keys.control, "a"], server.folder, keys.enter)
+    await app.sees("notes.txt\n")
+    await app.strike("notes", keys.enter)
+    await app.sees("Line 1, column 1")
+  }
+  await openNotes()
+
+  await app.strike([keys.control, keys.shift, "h"], keys.f2)
+  await app.sees("Jump hosts")
+  await app.strike([keys.control, "a"], `${server.user}@127.0.0.1:${moved.port}`)
+  await app.press("Save")
+  await app.sees(`127.0.0.1:${moved.port}`)
+  await openNotes()
+  await app.sees(/notes.txt\s+\(2\)/)
+})
+
 test("unsaved text survives a reload and a change of the file on the host", async () => {
   await using server = await Sshd.start()
   await using app = await App.start()
