@@ -24,6 +24,8 @@ constexpr char probe_script[] = {
 };
 constexpr ScriptLimits probe_limits{64 * 1024, 30s};
 constexpr auto tool_start_limit = 30s;
+/// Printed on standard error once sudo has accepted a password. Error texts leave out what has no letters.
+constexpr std::string_view ready = "<+>";
 
 std::unexpected<ElevationError> failed(std::string text, ElevationFault kind = ElevationFault::other) {
   return std::unexpected(ElevationError{kind, std::move(text)});
@@ -100,10 +102,14 @@ std::string timed_out(std::string_view tool, const RemoteProgram& program) {
                      quoted(" It printed", program.last_words()));
 }
 
-Task<Result<void, RemoteFailure>> type_password(RemoteProgram& program) {
-  while (!program.has_answered()) {
+/// Answers the tool's prompt. With `reports`, also waits until the password has been accepted.
+Task<Result<void, RemoteFailure>> type_password(RemoteProgram& program, bool reports) {
+  std::string errors;
+  while (!program.has_answered() || (reports && !errors.contains(ready))) {
     auto output = CO_TRY(co_await program.read());
-    if (!output)
+    if (output && output->source == Output::standard_error) errors += as_text(output->bytes);
+    bool asks_for_new = errors.contains("password is expired");
+    if (!output || asks_for_new)
       co_return std::unexpected(RemoteFailure{RemoteFailure::Kind::ended_early, program.last_words()});
   }
   co_return Result<void, RemoteFailure>();
@@ -126,8 +132,11 @@ StartError refusal(std::string_view tool, const RemoteProgram& program) {
 
 using Started = Result<std::shared_ptr<wire::sftp::Client>, StartError>;
 
+/// With `reports`, a shell reports that the tool has accepted the password. Otherwise a tool that asks again
+/// reads the SFTP client's first packet as another wrong password, which may lock the account.
 Task<Started> start_server(wire::ssh::Connection& connection, std::string_view tool, Launcher launcher,
-                           std::string server) {
+                           std::string server, bool reports = false) {
+  if (reports) server = fmt::format("sh -c 'printf \"{}\" >&2; exec \"$0\"' {}", ready, server);
   auto started =
       co_await RemoteProgram::start(connection, "env LC_MESSAGES=C " + launcher.words + " " + server);
   if (!started) co_return std::unexpected(StartError{describe(started.error())});
@@ -139,7 +148,7 @@ Task<Started> start_server(wire::ssh::Connection& connection, std::string_view t
   if (launcher.prompt) {
     // The SFTP client must not start earlier: its first packet would be read as the password.
     program->answer(std::move(*launcher.prompt));
-    auto typed = co_await rt::within(tool_start_limit, type_password(*program));
+    auto typed = co_await rt::within(tool_start_limit, type_password(*program, reports));
     if (!typed) co_return co_await give_up({{ElevationFault::other, timed_out(tool, *program)}});
     if (!*typed && typed->error().kind == RemoteFailure::Kind::ended_early)
       co_return co_await give_up(refusal(tool, *program));
@@ -231,7 +240,10 @@ Task<Result<RootFiles, ElevationError>> open_root_files(wire::ssh::Connection& c
   log.info("[SFTP] elevation: trying sudo with a password");
   RootAccess access{"sudo", *tools.sudo, password->clone()};
   if (access.password->account.empty()) access.password->account = tools.user;
-  auto started = co_await start_server(connection, "sudo", access.launcher(), *server);
+  auto started = co_await start_server(connection, "sudo", access.launcher(), *server, true);
+  // The host's rules may allow the server, but no shell.
+  if (!started && started.error().words.contains("not allowed to execute"))
+    started = co_await start_server(connection, "sudo", access.launcher(), *server);
   if (!started) co_return std::unexpected(std::move(started.error()));
   co_return RootFiles{std::move(*started), std::move(access)};
 }

@@ -187,6 +187,7 @@ TEST_F(RootView, FollowsTheHostsSudoAndDoasRules) {
            {by_password, "", "wrong", "wrongPassword"},
            {by_password, "", "secret", "elevated by sudo"},
            {"alice ALL=(ALL) ALL\n", "", "secret", "elevated by sudo"},
+           {"alice ALL=(ALL) /usr/lib/openssh/sftp-server\n", "", "secret", "elevated by sudo"},
            {"Defaults use_pty\nalice ALL=(ALL) NOPASSWD: ALL\n", "", {}, "elevated by sudo"},
            {"root ALL=(ALL) ALL\n", "", "secret", "sudo refused: alice is not in the sudoers file."},
            {"root ALL=(ALL) ALL\n", "permit nopass alice\n", "secret", "elevated by doas"},
@@ -226,6 +227,24 @@ TEST_F(RootView, SendsEachPasswordOnlyForItsAccount) {
   // A second question, as for a one-time code.
   host->write("pam.d/sudo", "auth required pam_unix.so\nauth required pam_userdb.so db=/none\n");
   EXPECT_THAT(elevate("secret"), HasSubstr("a second question"));
+}
+
+TEST_F(RootView, SendsAWrongPasswordOnce) {
+  host->write("sudoers", "alice ALL=(ALL) ALL\n");
+  host->write("note", "#!/bin/sh\necho \"$(cat)\" >> /etc/rejected\n", 0755);
+  host->write("pam.d/sudo",
+              "auth [success=2 default=ignore] pam_unix.so nodelay\n"
+              "auth optional pam_exec.so seteuid quiet expose_authtok /etc/note\n"
+              "auth requisite pam_deny.so\nauth required pam_permit.so\n");
+  EXPECT_EQ(elevate("wrong"), "wrongPassword");
+  test::run_program({"sh", "-c", "while pgrep -x sudo >/dev/null; do sleep 0.01; done"});
+  EXPECT_EQ(content("/etc/rejected"), "wrong\n");
+}
+
+TEST_F(RootView, ReportsThatThePasswordHasExpired) {
+  host->write("sudoers", "alice ALL=(ALL) ALL\n");
+  test::run_program({"sed", "-i", "s/^\\(alice:.*\\):19000:/\\1:0:/", "/etc/shadow"});
+  EXPECT_THAT(elevate("secret"), HasSubstr("password is expired"));
 }
 
 /// A host that is reached by key is trusted without a question, so an impostor could ask for the password.
