@@ -63,7 +63,7 @@ SftpError describe(connect::ConnectError error, const std::string& host_id) {
 
 struct StartError {
   std::string text;
-  bool has_run_something;  ///< a forced command or start-up files, which another try would run again
+  bool has_run_something;  ///< maybe a forced command or start-up files, which another try would run again
 };
 
 Task<Result<FileSession::Parts, StartError>> start_sftp(std::shared_ptr<connect::Connection> connection,
@@ -80,9 +80,14 @@ Task<Result<FileSession::Parts, StartError>> start_sftp(std::shared_ptr<connect:
   if (!asked) co_return failed("Failed to request SFTP subsystem", asked.error());
   log.debug("[SFTP] finish_connect_sftp: SFTP subsystem requested");
   auto client = co_await wire::sftp::Client::start(std::move(*channel), std::move(options));
-  if (!client)
-    co_return failed("Failed to create SFTP session", Error{connect::why_no_sftp(client.error())},
-                     client.error().kind == wire::sftp::Failure::Kind::printed);
+  if (!client) {
+    auto why = connect::why_no_sftp(client.error());
+    bool is_connected = connection->ssh().is_open();
+    // Servers don't pass on why they started no program.
+    if (is_connected && client.error().kind == wire::sftp::Failure::Kind::channel)
+      why += ". A terminal on this host may show the reason, such as a password that must be changed.";
+    co_return failed("Failed to create SFTP session", Error{std::move(why)}, is_connected);
+  }
   log.debug("[SFTP] finish_connect_sftp: SFTP session created");
   auto home = co_await (*client)->real_path("");
   if (!home) co_return failed("Failed to get remote home directory", home.error());

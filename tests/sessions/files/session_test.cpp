@@ -247,13 +247,22 @@ struct FilesThroughShell : FileSessionsPage {
 };
 
 TEST_F(FilesThroughShell, QuotesWhatStartUpFilesPrint) {
-  connect("s1");
-  // It may also be a forced command, such as a backup, which must not run twice.
-  std::ofstream(server.home() / ".bashrc") << "echo Welcome to box; echo run >>~/runs";
-  EXPECT_THAT(backend.error_of("sftp_open_session",
-                               {{"input", {{"hostEntryId", "box"}, {"terminalSessionId", "s1"}}}}),
+  std::ofstream(server.home() / ".bashrc") << "echo Welcome to box";
+  EXPECT_THAT(backend.error_of("sftp_open_session", {{"input", {{"hostEntryId", "box"}}}}),
               HasSubstr("the host printed \"Welcome to box\" first. Something on the host"));
-  EXPECT_EQ(as_text(read_file(server.home() / "runs").value()), "run\n");
+}
+
+/// Such as a backup.
+TEST_F(FilesThroughShell, RunAForcedCommandOnlyOnce) {
+  connect("s1");
+  for (std::string command : {"echo Done.", "exit"}) {
+    std::ofstream(server.home() / ".bashrc") << "echo run >>~/runs; " << command;
+    EXPECT_THAT(backend.error_of("sftp_open_session",
+                                 {{"input", {{"hostEntryId", "box"}, {"terminalSessionId", "s1"}}}}),
+                HasSubstr(command == "exit" ? "A terminal on this host may show the reason" : "Done."));
+    EXPECT_EQ(as_text(read_file(server.home() / "runs").value()), "run\n") << command;
+    fs::remove(server.home() / "runs");
+  }
 }
 
 /// A server that allows SFTP but no shell.
