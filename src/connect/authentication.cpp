@@ -25,7 +25,6 @@ using Answered = wire::ssh::Result<T>;
 
 constexpr int most_rounds = 5;
 constexpr size_t longest_message = 1000;
-constexpr size_t longest_quote = 300;  ///< in an error text
 
 struct KeyEvent {
   std::string sessionId;
@@ -58,7 +57,7 @@ std::unexpected<SshError> sign_in_failed(std::string text) {
 
 /// Returns `: "words"`, or an empty text if there are no words.
 std::string quoted(std::string words) {
-  words = host_message(std::move(words), longest_quote);
+  words = host_quote(words);
   return words.empty() ? "" : fmt::format(": \"{}\"", words);
 }
 

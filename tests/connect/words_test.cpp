@@ -1,3 +1,4 @@
+#include "connect/host_words.h"
 #include "connect/programs/os_detect.h"
 #include "sessions/terminal/end_reason.h"
 #include "support/road.h"
@@ -27,6 +28,17 @@ TEST(EndReasons, DescribeWhyAConnectionEnded) {
             R"({"kind":"closedByHost","message":")" + long_words.substr(100) + "\"}"},
        })
     EXPECT_EQ(record::to_text(classify_end_reason({kind, "", nullptr, 2, words})), expected);
+}
+
+TEST(HostWords, AreSafeToDisplayAndKeepTheirEnd) {
+  EXPECT_EQ(host_words(" Log\u202Eged\x1b \u05D0\u2069 in", 8), "Logged \u05D0");
+  EXPECT_EQ(host_quote("Two\n lines"), "Two lines");
+  std::string rules;
+  for (int i = 0; i < 100; ++i) rules += "Nür für Befugte. ";
+  auto quote = host_quote(rules + "Locked until 18:00.");
+  EXPECT_THAT(quote, testing::StartsWith("Nür für"));
+  EXPECT_THAT(quote, testing::EndsWith(" Locked until 18:00."));
+  EXPECT_LT(quote.size(), 350);
 }
 
 TEST(OsDetection, RecognizesSystemsByTheirOutput) {
