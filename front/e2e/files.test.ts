@@ -80,6 +80,9 @@ test.concurrent("the file list opens in the terminal's folder and changes the ho
 
   server.drop()
   await app.sees("Reconnect")
+  await app.strike("read", keys.enter) // was meant for the file
+  await new Promise((resolve) => setTimeout(resolve, 1100))
+  await app.sees("Disconnected")
   await app.strike(keys.enter)
   await app.sees(/read me.txt(?![^]*Reconnect)[^]*Copied to this computer[^]* at \d\d:\d\d/)
 

@@ -1,5 +1,8 @@
+import { useLayoutEffect, useRef } from "react"
+
 import type { SessionTab } from "../../backend"
 import { useQuestions } from "../../ui/questions"
+import { Attention } from "../../ui/surprise"
 import { plain } from "../../ui/text"
 import { isRoot } from "../../workspace/workspace"
 import { EndNotice } from "../connecting/EndNotice"
@@ -32,7 +35,15 @@ export function HostSide({ tab, side, inUse, isConnected, isKnown, close }: Host
   const isDenied = listsOf(id).remote.use(() => listsOf(id).remote.deniedPath !== null)
   const owner = inUse && side === "remote"
   const connect = () => connectFiles(id)
-  const again = () => [isConnecting ? [] : waysOn(tab, !isKnown, connect), [editPath(id, "remote")]]
+  // Just after the connection was lost, Enter is still for what was selected.
+  const attention = useRef(new Attention()).current
+  const before = useRef(status)
+  useLayoutEffect(() => {
+    if (status !== before.current) attention.lose()
+    before.current = status
+  }, [status])
+  const connectByKey = () => !attention.isLost && connect()
+  const again = () => [isConnecting ? [] : waysOn(tab, !isKnown, connectByKey), [editPath(id, "remote")]]
   return (
     <Side
       tab={tab}

@@ -77,7 +77,10 @@ export function Side({
 
   const onKeyDown = (event: KeyboardEvent<HTMLElement>) => {
     const { key, ctrlKey, altKey, target } = event
-    if (isRows(target) && !event.defaultPrevented && folder.ignores(key)) return event.preventDefault()
+    // After a name, Enter is for that entry. While the host is disconnected, it would reconnect instead.
+    const isForEntry = isAway && typed && key === "Enter"
+    if (isRows(target) && !event.defaultPrevented && (isForEntry || folder.ignores(key)))
+      return event.preventDefault()
     if (key.length > 1 && key !== "Shift") folder.endTyping()
     if (ctrlKey || altKey || !isRows(target)) return
     if (key === "Tab") {
