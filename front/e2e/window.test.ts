@@ -125,7 +125,7 @@ test("a new tab connects to the address typed in it, and its bell marks it while
   await app.sees(/localhost\s+×/)
 })
 
-test("a menu closes when a shortcut runs or something else takes the keyboard", async () => {
+test("a menu closes on a second click, when a shortcut runs or when something else takes the keyboard", async () => {
   await using app = await App.start()
   await createVault(app)
   const hasMenu = () => app.run<boolean>("return !!document.querySelector('[role=menu]')")
@@ -139,6 +139,14 @@ test("a menu closes when a shortcut runs or something else takes the keyboard", 
     await leave()
     await expect.poll(hasMenu).toBe(false)
   }
+
+  const [x, y] = await app.run<[number, number]>(`
+    const { x, y } = document.querySelector("[aria-label=Menu]").getBoundingClientRect()
+    return [screenX + x + 9, screenY + y + 9]`)
+  app.xdotool("mousemove", x, y, "click", 1)
+  await expect.poll(hasMenu).toBe(true)
+  app.xdotool("click", 1)
+  await expect.poll(hasMenu).toBe(false)
 })
 
 test("the mouse wheel and a dragged tab scroll the tabs, and both ends say how many are hidden", async () => {
