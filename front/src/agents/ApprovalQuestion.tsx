@@ -6,8 +6,7 @@ import { Question } from "../ui/Question"
 import { State } from "../ui/State"
 import { clock, counted, plain, sizeText } from "../ui/text"
 import { countForeign, countHidden, drawable, partsOf } from "./hiddenCharacters"
-import { answering } from "./shownApproval"
-import { useAgents } from "./store"
+import { answering, useShownApproval } from "./shownApproval"
 import { TabOfTerminal } from "./TabOfTerminal"
 import { sayDeed, whyAsked } from "./words"
 
@@ -203,7 +202,7 @@ export const Exactly = memo(
 )
 
 function Facts({ approval, isOver }: ApprovalQuestionProps) {
-  const state = useAgents(({ state }) => state)!
+  const state = useShownApproval(({ state }) => state)!
   const { hostId, hostName, kind, terminalId, asRoot, username } = approval
   const { expiresAt, rule, size, append } = approval
   const share = state.resolved[hostId]

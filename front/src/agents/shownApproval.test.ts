@@ -30,6 +30,20 @@ test("a request that was withdrawn stays for a while, and only then comes the ne
   expect(shown()).toBe("other")
 })
 
+test("a request that an edit of its host has ended still shows where it was for", () => {
+  const onHost = (username: string, ...ids: string[]) =>
+    useAgents.setState({
+      state: {
+        approvals: ids.map((id) => ({ id })),
+        resolved: { web: { label: { username } } },
+      } as unknown as AgentsState,
+    })
+  onHost("deploy", "restart")
+  onHost("root")
+  expect(shown()).toBe("restart is over")
+  expect(useShownApproval.getState().state?.resolved.web?.label.username).toBe("deploy")
+})
+
 test("after an answer the next request comes at once, as soon as it was sent whole", async () => {
   state("first", "second")
   let arrive = () => {}

@@ -1,6 +1,6 @@
 import { create } from "zustand"
 
-import type { Approval } from "../backend"
+import type { AgentsState, Approval } from "../backend"
 import { useAgents } from "./store"
 
 /** The request that the user is asked about. There is only one at a time. */
@@ -8,9 +8,11 @@ interface Shown {
   approval: Approval | null
   /** Whether it has ended without the user's answer. */
   isOver: boolean
+  /** The agents' state from when it was last open. An edit of its host may have ended it. */
+  state: AgentsState | null
 }
 
-const none: Shown = { approval: null, isOver: false }
+const none: Shown = { approval: null, isOver: false, state: null }
 export const useShownApproval = create<Shown>(() => none)
 
 /** In milliseconds. How long a request stays that has ended. Otherwise an agent could withdraw a harmless one while the
@@ -37,10 +39,11 @@ export async function answering(ids: readonly string[], send: () => Promise<unkn
 function update() {
   const { approval, isOver } = useShownApproval.getState()
   if (isOver || sending) return
-  const open = useAgents.getState().state?.approvals ?? []
+  const { state } = useAgents.getState()
+  const open = state?.approvals ?? []
   const isOpen = (id: string) => open.some((one) => one.id === id)
   if (approval && !answered.has(approval.id)) {
-    if (isOpen(approval.id)) return
+    if (isOpen(approval.id)) return useShownApproval.setState({ state })
     useShownApproval.setState({ isOver: true })
     timer = setTimeout(next, farewell)
     return
@@ -48,7 +51,7 @@ function update() {
   for (const id of answered) if (!isOpen(id)) answered.delete(id)
   // The back end sends only the first request whole.
   const [first] = open
-  useShownApproval.setState({ approval: first && !answered.has(first.id) ? first : null })
+  useShownApproval.setState({ approval: first && !answered.has(first.id) ? first : null, state })
 }
 
 let timer: ReturnType<typeof setTimeout> | undefined
