@@ -1,5 +1,8 @@
 #include <gtest/gtest.h>
 
+#include <boost/asio/post.hpp>
+
+#include "account/password_work.h"
 #include "crypto/hash.h"
 #include "support/backend.h"
 #include "support/full_disk.h"
@@ -130,9 +133,12 @@ TEST_F(LocalVaults, SurviveARestartWhileAPasswordIsChecked) {
 TEST_F(LocalVaults, StayLockedWhenTheUserSignsOutWhileTheyOpen) {
   std::string id = text(create("a", "correct horse"), "userId");
   backend.call("km_logout");
+  std::promise<void> signed_out;
+  boost::asio::post(account::password_strand(), [end = signed_out.get_future().share()] { end.wait(); });
   auto unlock = backend.begin("km_local_vault_unlock", with(id, "correct horse"));
-  backend.call("local_vault_list");  // by now the password is being checked
+  backend.call("local_vault_list");  // by now the password is about to be checked
   backend.call("km_logout");
+  signed_out.set_value();
   EXPECT_EQ(backend.wait(unlock).error().text, "You signed out while this account was being opened");
   EXPECT_EQ(backend.call("km_is_logged_in"), false);
 }

@@ -32,14 +32,14 @@ Task<> send(tcp::socket& socket, std::string_view text) {
   co_await rt::asio::async_write(socket, rt::asio::buffer(text), waited);
 }
 
-/// Returns all data until the server closes the connection or the time is up.
-Task<std::string> read(tcp::socket& socket, std::chrono::milliseconds limit = 300ms) {
+/// Returns all data up to the text `end`, or until the server closes the connection.
+Task<std::string> read(tcp::socket& socket, std::string_view end = "never sent") {
   std::string text;
   auto to_end = [&]() -> Task<bool> {
-    co_await rt::asio::async_read(socket, rt::asio::dynamic_buffer(text), waited);
+    co_await rt::asio::async_read_until(socket, rt::asio::dynamic_buffer(text), end, waited);
     co_return true;
   };
-  co_await rt::within(limit, to_end());
+  if (!co_await rt::within(20s, to_end())) text += " (still open)";
   co_return text;
 }
 
@@ -71,7 +71,7 @@ TEST(HttpServer, KeepsAConnectionForManyRequests) {
     co_await send(client,
                   "POST / HTTP/1.1\r\nplease: 1\r\nContent-Length: 2\r\n\r\nhi"
                   "POST / HTTP/1.1\r\nPlease: 1\r\nTransfer-Encoding: chunked\r\n\r\n3\r\nyou\r\n0\r\n\r\n");
-    auto answers = co_await read(client);
+    auto answers = co_await read(client, "you");
     EXPECT_THAT(answers, HasSubstr("POST hi"));
     EXPECT_THAT(answers, HasSubstr("POST you"));
   }());
@@ -103,7 +103,8 @@ TEST(HttpServer, ReportsWhenAResponseWasSent) {
     auto server = must(HttpServer::listen(co_await rt::asio::this_coro::executor, 0, serve));
     auto client = co_await connect(server.port());
     co_await send(client, "GET / HTTP/1.1\r\n\r\n");
-    EXPECT_THAT(co_await read(client), HasSubstr("hello"));
+    EXPECT_THAT(co_await read(client, "hello"), HasSubstr("hello"));
+    while (!sent) co_await rt::sleep_for(1ms);
     EXPECT_EQ(sent, 1);
   }());
 }
@@ -111,35 +112,36 @@ TEST(HttpServer, ReportsWhenAResponseWasSent) {
 // Any program on this computer can connect.
 TEST(HttpServer, LimitsTimeSizeAndNumberOfConnections) {
   rt::run([]() -> Task<> {
-    auto server = co_await serve({.connections = 3, .request = 100ms, .head = 1000, .body = 1000});
-    auto begun = co_await connect(server.port());
+    auto impatient = co_await serve({.request = 100ms});
+    auto begun = co_await connect(impatient.port());
     co_await send(begun, "POST / HT");
-    EXPECT_EQ(co_await read(begun, 2s), "") << "a head that never ends is given up";
+    EXPECT_EQ(co_await read(begun), "") << "a head that never ends is given up";
 
+    auto server = co_await serve({.connections = 3, .head = 1000, .body = 1000});
     auto large = co_await connect(server.port());
     co_await send(large, "POST / HTTP/1.1\r\nX: " + std::string(2000, 'x'));
-    EXPECT_EQ(co_await read(large, 2s), "");
+    EXPECT_EQ(co_await read(large), "");
 
     auto body = co_await connect(server.port());
     co_await send(body,
                   "POST / HTTP/1.1\r\nPlease: 1\r\nContent-Length: 1001\r\n\r\n" + std::string(1001, 'x'));
-    EXPECT_THAT(co_await read(body), HasSubstr("too much"));
+    EXPECT_THAT(co_await read(body, "too much"), HasSubstr("too much"));
 
     // A client whose request is rejected by its head must get that response, even if it is still sending.
     auto refused = co_await connect(server.port());
     co_await send(refused, "POST / HTTP/1.1\r\nContent-Length: 900\r\n\r\n" + std::string(900, 'x'));
-    EXPECT_THAT(co_await read(refused), StartsWith("HTTP/1.1 403"));
+    EXPECT_THAT(co_await read(refused, "No."), StartsWith("HTTP/1.1 403"));
 
     auto waiting = co_await connect(server.port());
     co_await send(waiting, "GET /slow HTTP/1.1\r\n\r\n");
     auto idle = co_await connect(server.port());
     auto another = co_await connect(server.port());
-    co_await rt::sleep_for(10ms);
+    while (!Slow::served) co_await rt::sleep_for(1ms);
     auto last = co_await connect(server.port());
-    EXPECT_EQ(co_await read(idle, 2s), "");  // an open connection would time out here
+    EXPECT_EQ(co_await read(idle), "");
     co_await send(last, "GET / HTTP/1.1\r\n\r\n");
-    EXPECT_THAT(co_await read(last), StartsWith("HTTP/1.1 403"));
-    EXPECT_TRUE(waiting.is_open());
+    EXPECT_THAT(co_await read(last, "No."), StartsWith("HTTP/1.1 403"));
+    EXPECT_EQ(Slow::served, 1) << "its client still waits";
   }());
 }
 
@@ -151,7 +153,7 @@ TEST(HttpServer, LimitsDataBetweenTheChunksOfABody) {
       auto client = co_await connect(server.port());
       co_await send(client, "POST / HTTP/1.1\r\nPlease: 1\r\nTransfer-Encoding: chunked\r\n\r\n");
       co_await send(client, std::string(begin) + std::string(100'000, 'x'));
-      EXPECT_THAT(co_await read(client), HasSubstr("too much"));
+      EXPECT_THAT(co_await read(client, "too much"), HasSubstr("too much"));
     }
   }());
 }
@@ -167,7 +169,7 @@ TEST(HttpServer, FreesItsPortWhenDestroyed) {
     co_await rt::sleep_for(5ms);
     server.reset();
     EXPECT_TRUE(HttpServer::listen(executor, port, echo));
-    EXPECT_EQ(co_await read(waiting, 2s), "");
+    EXPECT_EQ(co_await read(waiting), "");
   }());
 }
 

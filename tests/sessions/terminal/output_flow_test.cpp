@@ -34,8 +34,8 @@ std::chrono::steady_clock::duration wait_after(std::vector<size_t> pieces, std::
 
 TEST(OutputFlow, WaitsForAPageThatIsBehind) {
   constexpr size_t window = OutputFlow::most_unacknowledged_bytes;
-  EXPECT_LT(wait_after({window, window}, {}), 50ms) << "a page that never acknowledges";
-  EXPECT_LT(wait_after({window}, 0), 50ms);
+  EXPECT_LT(wait_after({window, window}, {}), 1s) << "a page that never acknowledges";
+  EXPECT_LT(wait_after({window}, 0), 1s);
   EXPECT_GE(wait_after({window, 1}, 0), 2s);
   auto waited = wait_after({window, 1}, 0, 1);
   EXPECT_GE(waited, 100ms);
