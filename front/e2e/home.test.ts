@@ -1,7 +1,7 @@
 import { expect, test } from "vitest"
 
 import { App, keys } from "./app"
-import { createVault, password, unlock } from "./vault"
+import { createVault, password, save, unlock } from "./vault"
 
 test("unsaved input is kept until the user discards it, and Enter doesn't remove the vault's password", async () => {
   await using app = await App.start()
@@ -117,7 +117,11 @@ test("a stored password can be removed from its host", async () => {
   await app.sees("root@web-1")
   await app.strike(keys.f2)
   await app.press("Remove password")
-  await app.press("Save")
+  await app.strike(keys.escape)
+  await app.answer("Discard")
+  await app.strike(keys.f2)
+  await app.press("Remove password")
+  await save(app)
 
   await app.strike([keys.control, keys.shift, "l"]).catch(() => {})
   await unlock(app)

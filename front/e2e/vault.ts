@@ -20,6 +20,16 @@ export async function createVault(app: App): Promise<string> {
   return words
 }
 
+/** Waits until the panel has closed, which it does once everything is saved. */
+export const panelClosed = (app: App) =>
+  app.run("while (document.querySelector('.panel')) await new Promise((resolve) => setTimeout(resolve, 10))")
+
+/** Saves the entry in the panel. */
+export async function save(app: App) {
+  await app.press("Save")
+  await panelClosed(app)
+}
+
 /** Creates a host for the server and opens a terminal on it. */
 export async function connect(app: App, server: Account) {
   await app.type("Address", `${server.user}@127.0.0.1:${server.port}`)

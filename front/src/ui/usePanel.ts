@@ -4,6 +4,7 @@ import { ask } from "./questions"
 
 /** Whether the user has changed the fields of the panel that a page shows. */
 export interface PanelInput {
+  /** Set by the panel when the user types or chooses something, and by buttons that change a field. */
   isChanged: boolean
 }
 

@@ -1,4 +1,7 @@
+import { useContext } from "react"
+
 import { Group } from "../ui/Form"
+import { PanelInputContext } from "../ui/usePanel"
 
 interface StoredPasswordProps {
   /** Undefined keeps the stored password, and null deletes it. */
@@ -9,21 +12,28 @@ interface StoredPasswordProps {
 }
 
 /** The password field of an entry that may already have a password in the vault. */
-export const StoredPassword = ({ value, stored, change }: StoredPasswordProps) => (
-  <Group label="Password">
-    <input
-      type="password"
-      aria-label="Password"
-      placeholder={value === null ? "" : stored}
-      value={value ?? ""}
-      onChange={(event) => change(event.target.value || undefined)}
-    />
-    {stored && value !== null && (
-      <div className="buttons">
-        <button type="button" onClick={() => change(null)}>
-          Remove password
-        </button>
-      </div>
-    )}
-  </Group>
-)
+export function StoredPassword({ value, stored, change }: StoredPasswordProps) {
+  const input = useContext(PanelInputContext)
+  const remove = () => {
+    input.isChanged = true
+    change(null)
+  }
+  return (
+    <Group label="Password">
+      <input
+        type="password"
+        aria-label="Password"
+        placeholder={value === null ? "" : stored}
+        value={value ?? ""}
+        onChange={(event) => change(event.target.value || undefined)}
+      />
+      {stored && value !== null && (
+        <div className="buttons">
+          <button type="button" onClick={remove}>
+            Remove password
+          </button>
+        </div>
+      )}
+    </Group>
+  )
+}

@@ -1,4 +1,7 @@
+import { useContext } from "react"
+
 import { plain } from "../../ui/text"
+import { PanelInputContext } from "../../ui/usePanel"
 import { FindLine } from "./FindLine"
 import { useHosts } from "./store"
 
@@ -12,6 +15,11 @@ interface JumpHostsProps {
 /** The jump hosts, in the order in which they are connected to. */
 export function JumpHosts({ value, change, target }: JumpHostsProps) {
   const hosts = useHosts(({ hosts }) => hosts)
+  const input = useContext(PanelInputContext)
+  const remove = (id: string) => {
+    input.isChanged = true
+    change(value.filter((other) => other !== id))
+  }
   const nameOf = (id: string, otherwise: string) => plain(hosts.get(id)?.name ?? otherwise)
   return (
     <>
@@ -22,7 +30,7 @@ export function JumpHosts({ value, change, target }: JumpHostsProps) {
             type="button"
             className="plain"
             aria-label={`Remove jump host ${nameOf(id, "deleted host")}`}
-            onClick={() => change(value.filter((other) => other !== id))}
+            onClick={() => remove(id)}
           >
             ×
           </button>
