@@ -61,13 +61,7 @@ test("the password prompt for an agent's terminal names the agent, and can be fo
   await app.strike([keys.control, keys.shift, "t"])
   await app.sees("New tab")
   await app.strike([keys.control, keys.shift, "n"])
-  const other = await app.run<string>(`
-    for (;;) {
-      const { windows } = await __VOSTEL__.invoke("session_get_state")
-      const other = Object.values(windows).find(({ id, tabIds }) => id && tabIds.length)
-      if (other) return other.id
-    }`)
-  await app.turnTo(other)
+  await app.turnToOther()
   await app.sees("127.0.0.1")
   const opening = agent.use("open_terminal", { server: "127.0.0.1" })
   await app.sees("An AI agent needs your approval")

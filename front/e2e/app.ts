@@ -1,9 +1,9 @@
 import { type ChildProcess, execFileSync, spawn } from "node:child_process"
-import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:fs"
+import { mkdirSync, mkdtempSync } from "node:fs"
 import { tmpdir } from "node:os"
 import { join, resolve } from "node:path"
 
-import { freePort, until } from "./wait"
+import { freePort, removeFolder, until } from "./wait"
 
 export const program = process.env.VOSTEL ?? resolve(import.meta.dirname, "../../build/release/vostel")
 const elementKey = "element-6066-11e4-a52e-4f735466cecf" // the key under which WebDriver returns an element's id
@@ -74,7 +74,7 @@ export class App {
 
   async [Symbol.asyncDispose]() {
     await this.close()
-    rmSync(this.home, { recursive: true, force: true, maxRetries: 20 })
+    await removeFolder(this.home)
   }
 
   /** Presses the button, checkbox, tab or row with this name. */
@@ -130,6 +130,20 @@ export class App {
   xdotool(...args: (string | number)[]) {
     execFileSync("xdotool", args.map(String), {
       env: { ...process.env, LC_ALL: "C.UTF-8", DISPLAY: this.display },
+      timeout: 60_000, // vitest's own limit can't end a call that blocks
+    })
+  }
+
+  /** Does the same with the window whose title matches a pattern, once there is one. */
+  async withWindow(title: string, ...args: (string | number)[]) {
+    // The search fails, too, if any other window closes meanwhile.
+    await until(`there is no window ${title}`, async () => {
+      try {
+        this.xdotool("search", "--onlyvisible", "--name", title, ...args)
+        return { done: true, state: "" }
+      } catch (error) {
+        return { done: false, state: String(error) }
+      }
     })
   }
 
@@ -152,6 +166,17 @@ export class App {
       }
       return { done: false, state: handles.join() }
     })
+  }
+
+  /** Switches to the detached window that has tabs, once there is one. */
+  async turnToOther() {
+    const other = await this.run<string>(`
+      for (;;) {
+        const { windows } = await __VOSTEL__.invoke("session_get_state")
+        const other = Object.values(windows).find(({ id, tabIds }) => id && tabIds.length)
+        if (other) return other.id
+      }`)
+    await this.turnTo(other)
   }
 
   /** Reloads the page, and waits until the new one is there. */
@@ -177,8 +202,8 @@ export class App {
     return value
   }
 
-  async screenshot(file: string) {
-    writeFileSync(file, Buffer.from(await this.command("GET", "/screenshot"), "base64"))
+  screenshot(file: string) {
+    execFileSync("import", ["-display", this.display, "-window", "root", file])
   }
 
   private async find(xpath: string): Promise<string> {

@@ -4,13 +4,13 @@ import { expect, test } from "vitest"
 
 import { App, keys } from "./app"
 import { Sshd } from "./sshd"
-import { createVault, password, unlock } from "./vault"
+import { createVault, panelClosed, password, save, unlock } from "./vault"
 
 const backupPassword = "battery staple"
 
 /** Enters a path into the system's file dialog. */
-function chooseFile(app: App, title: string, path: string) {
-  app.xdotool("search", "--sync", "--name", `^${title}$`, "windowfocus", "--sync")
+async function chooseFile(app: App, title: string, path: string) {
+  await app.withWindow(`^${title}$`, "windowfocus", "--sync")
   // The first key opens the field, which misses some of the next ones. Additional slashes do no harm.
   app.xdotool("type", "--delay", 20, `//////${path}`)
   app.xdotool("key", "--delay", 50, "Return")
@@ -20,15 +20,6 @@ function chooseFile(app: App, title: string, path: string) {
 async function lock(app: App) {
   await app.strike([keys.control, keys.shift, "l"]).catch(() => {})
   await app.press("Switch vault")
-}
-
-/** Waits until the panel has closed, which it does once everything is saved. */
-const panelClosed =
-  "while (document.querySelector('.panel')) await new Promise((resolve) => setTimeout(resolve, 10))"
-
-async function save(app: App) {
-  await app.press("Save")
-  await app.run(panelClosed)
 }
 
 /** Creates a host, and in a folder another one that uses the first as its jump host. */
@@ -79,7 +70,7 @@ test.concurrent("a backup restores hosts in another vault with their folders, ke
   await lock(app)
   await app.press("New vault")
   await app.press("Restore backup…")
-  chooseFile(app, "Choose backup", join(folder, files[0]!))
+  await chooseFile(app, "Choose backup", join(folder, files[0]!))
   await app.sees("You can restore the backup once the vault is created.")
   await createVault(app)
   await app.type("Backup password", backupPassword)
@@ -91,12 +82,12 @@ test.concurrent("a backup restores hosts in another vault with their folders, ke
   // Restoring it again adds nothing.
   await app.strike([keys.control, ","])
   await app.press("Choose backup to restore")
-  chooseFile(app, "Choose backup", join(folder, files[0]!))
+  await chooseFile(app, "Choose backup", join(folder, files[0]!))
   await app.type("Backup password", backupPassword)
   await app.press("Open backup")
   await app.sees("Skip 4 items already in this vault")
   await app.press("Restore")
-  await app.run(panelClosed)
+  await panelClosed(app)
 
   await app.sees(/Office\s+1 host/)
   await app.press("Forwards")

@@ -3,7 +3,7 @@ import { expect, onTestFinished, test } from "vitest"
 
 import { App, keys } from "./app"
 import { Sshd } from "./sshd"
-import { connect, createVault } from "./vault"
+import { createVault, openTerminal } from "./vault"
 import { until } from "./wait"
 
 type Point = [x: number, y: number]
@@ -56,8 +56,7 @@ function type(app: App, text: string) {
 test("a tab keeps its terminal when it is detached, dropped back into the strip and split", async () => {
   await using server = await Sshd.start()
   await using app = await App.start({ size: "1900x1100", hasManager: true })
-  await createVault(app)
-  await connect(app, server)
+  await openTerminal(app, server)
   await app.strike([keys.control, keys.shift, "h"])
   await app.strike("127", keys.enter)
   await app.sees(/[$#]\s*$/)
@@ -133,8 +132,7 @@ test("a tab keeps its terminal when it is detached, dropped back into the strip 
 test("the Escape that ends the drag of a window isn't typed into its terminal", async () => {
   await using server = await Sshd.start()
   await using app = await App.start({ size: "1900x1100", hasManager: true })
-  await createVault(app)
-  await connect(app, server)
+  await openTerminal(app, server)
   await app.strike("clear; cat -v", [keys.enter])
   const [x, y] = await app.run<Point>(`
     const { x, y } = document.querySelector("[data-tab]").getBoundingClientRect()
@@ -149,11 +147,7 @@ test("the Escape that ends the drag of a window isn't typed into its terminal", 
     await become(app, { other: ["127.0.0.1"], main: [] })
     app.xdotool("sleep", 0.5, "keydown", "Escape", "sleep", 1, "keyup", "Escape") // long enough to repeat
   })
-  await app.turnTo(
-    await app.run(`
-      const { windows } = await __VOSTEL__.invoke("session_get_state")
-      return Object.values(windows).find(({ id, tabIds }) => id && tabIds.length).id`),
-  )
+  await app.turnToOther()
   type(app, "typed")
   await app.sees(/typed\s+typed\s*$/)
   expect(await app.text()).not.toContain("^[")
@@ -168,7 +162,7 @@ test("a dragged tab goes to the window that the user sees, or gets one of its ow
   })
   onTestFinished(() => void picture.kill())
   const xdotool = (title: string, ...args: (string | number)[]) =>
-    app.xdotool("search", "--sync", "--onlyvisible", "--name", `^${title}( –|$)`, ...args, "sleep", 0.5)
+    app.withWindow(`^${title}( –|$)`, ...args, "sleep", 0.5)
   /** Returns the tabs of each window, with the panes of split ones. */
   const windows = () =>
     app.run<string[]>(`
@@ -222,9 +216,9 @@ test("a dragged tab goes to the window that the user sees, or gets one of its ow
     await app.run("await __VOSTEL__.invoke('create_detached_window', { tabId: args[0] })", id)
   }
   const upper = await windowOf("upper")
-  xdotool("a", "windowsize", 800, 500, "windowmove", 0, 590)
-  xdotool("lower", "windowsize", 800, 500, "windowmove", 1000, 300, "windowraise")
-  xdotool("upper", "windowsize", 1000, 550, "windowmove", 800, 0, "windowraise")
+  await xdotool("a", "windowsize", 800, 500, "windowmove", 0, 590)
+  await xdotool("lower", "windowsize", 800, 500, "windowmove", 1000, 300, "windowraise")
+  await xdotool("upper", "windowsize", 1000, 550, "windowmove", 800, 0, "windowraise")
   // Behind the only tab there. What the dragged one shows among the tabs is wider than them.
   const way: Point[] = [...wayTo(590, 888, 18), [1000, 18], [1001, 18]]
   await dragUntil(app, way, windowShows(upper, "[data-tab] + .ghost"))
@@ -234,11 +228,11 @@ test("a dragged tab goes to the window that the user sees, or gets one of its ow
   await dragUntil(app, wayTo(590, 1010, 318), windowShows(upper, ".drop-area"))
   await become("d c x b a", `upper (e|${wide})`, "lower")
 
-  xdotool("picture", "windowmove", 1500, 600, "windowraise")
+  await xdotool("picture", "windowmove", 1500, 600, "windowraise")
   await drag(app, ...wayTo(590, 1600, 760))
   await become(`upper (e|${wide})`, "c x b a", "d", "lower")
 
-  for (const title of ["d", "picture", "lower"]) xdotool(title, "set_desktop_for_window", 1)
+  for (const title of ["d", "picture", "lower"]) await xdotool(title, "set_desktop_for_window", 1)
   await drag(app, ...wayTo(590, 1600, 760))
   await become(`upper (e|${wide})`, "x b a", "c", "d", "lower")
 
@@ -247,21 +241,21 @@ test("a dragged tab goes to the window that the user sees, or gets one of its ow
   await become(`upper (${wide}/e)`, "x b a", "c", "d", "lower")
 
   // A click that moves the pointer isn't a drag. This window's only tab lies over the main window.
-  xdotool("c", "windowmove", 100, 640, "windowraise")
+  await xdotool("c", "windowmove", 100, 640, "windowraise")
   await drag(app, [180, 658], [186, 658], [188, 658], [189, 658])
   await become(`upper (${wide}/e)`, "x b a", "c", "d", "lower")
 
   // A tab doesn't go into panes beneath another window. The press has raised the main one.
   const upmost = windowShows(await windowOf("c"), ".drop-area")
   await dragUntil(app, wayTo(590, 200, 900), async () => {
-    xdotool("c", "windowraise")
+    await xdotool("c", "windowraise")
     app.xdotool("mousemove", 203, 900)
     await upmost()
   })
   await become(`upper (${wide}/e)`, "b a", "(x|c)", "d", "lower")
 
   // From a maximized window, a tab gets a window with the size from before.
-  xdotool("a", "windowraise")
+  await xdotool("a", "windowraise")
   app.xdotool("mousemove", 500, 608, "click", "--repeat", 2, 1)
   await until("the window was never maximized", async () => ({
     done: await app.run<boolean>("return innerWidth === screen.width"),

@@ -142,13 +142,7 @@ test("text typed while a tab moves to another window stays in its file", async (
   // Keys wait until the page has processed the previous one; the change of the focus doesn't. So keep the page busy.
   await app.run("setInterval(() => { for (const end = performance.now() + 50; performance.now() < end; ); })")
   app.xdotool("key", "ctrl+shift+n", "type", "--delay", 40, "typed on while the new window opens, ")
-  const other = await app.run<string>(`
-    for (;;) {
-      const { windows } = await __VOSTEL__.invoke("session_get_state")
-      const other = Object.values(windows).find(({ id, tabIds }) => id && tabIds.length)
-      if (other) return other.id
-    }`)
-  await app.turnTo(other)
+  await app.turnToOther()
   await app.sees("begun, typed on while the new window opens, the end")
 
   await app.press("Menu")

@@ -51,7 +51,7 @@ test("an OpenSSH configuration with a jump host and an encrypted key can be impo
   await app.strike([keys.control, ","])
   await app.press("Export…")
   const exported = join(app.home, "exported")
-  app.xdotool("search", "--sync", "--name", "^Export hosts$", "windowfocus", "--sync")
+  await app.withWindow("^Export hosts$", "windowfocus", "--sync")
   app.xdotool("key", "ctrl+a")
   app.xdotool("type", "--delay", 5, exported)
   app.xdotool("key", "Return")

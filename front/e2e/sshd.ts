@@ -4,7 +4,7 @@ import { type Socket, connect, createServer } from "node:net"
 import { tmpdir, userInfo } from "node:os"
 import { join } from "node:path"
 
-import { freePort, until } from "./wait"
+import { freePort, removeFolder, until } from "./wait"
 
 /** A real OpenSSH server on this computer. The user who runs the tests can sign in with `key`. */
 export class Sshd {
@@ -59,7 +59,7 @@ export class Sshd {
 
   async [Symbol.asyncDispose]() {
     await this.stop()
-    rmSync(this.folder, { recursive: true, force: true, maxRetries: 20 }) // shells may still be writing there
+    await removeFolder(this.folder)
   }
 
   /** Stops the server. Its connections stay open unless `cut` is true. */

@@ -219,7 +219,7 @@ test.concurrent("a terminal that was resized while it was hidden still shows new
   await app.sees(/\d beats/)
   await app.strike([keys.control, keys.shift, "t"])
   await app.sees("New tab")
-  app.xdotool("search", "--onlyvisible", "--name", "vostel", "windowsize", 800, 560)
+  await app.withWindow("vostel", "windowsize", 800, 560)
   await app.sees(`${server.user}@`) // the list of hosts
   await app.strike([keys.control, keys.shift, keys.tab])
   const beat = async () => Number(/(\d+) beats/.exec(await app.text())?.[1])

@@ -5,7 +5,7 @@ import { expect, test } from "vitest"
 
 import { App, keys } from "./app"
 import { Sshd } from "./sshd"
-import { connect, createVault } from "./vault"
+import { createVault, openTerminal } from "./vault"
 
 test("the page can call the back end's commands and no others", async () => {
   await using app = await App.start()
@@ -25,17 +25,9 @@ test("pages are visible with the XIM input method", async () => {
 test("editing a host for another window's terminal reconnects that terminal and gives it the focus", async () => {
   await using server = await Sshd.start()
   await using app = await App.start({ size: "1500x900", hasManager: true })
-  await createVault(app)
-  await connect(app, server)
+  await openTerminal(app, server)
   await app.strike([keys.control, keys.shift, "n"])
-  const other = await app.run<string>(`
-    for (;;) {
-      const { windows } = await __VOSTEL__.invoke("session_get_state")
-      const other = Object.values(windows).find(({ id, tabIds }) => id && tabIds.length)
-      if (other) return other.id
-    }
-  `)
-  await app.turnTo(other)
+  await app.turnToOther()
   await app.sees(/[$#]\s*$/)
   await server.stop({ cut: true })
   await app.press("Reconnect Enter")
@@ -44,7 +36,7 @@ test("editing a host for another window's terminal reconnects that terminal and 
   await server.serve()
   await app.turnTo(null)
   await app.press("Save")
-  await app.turnTo(other)
+  await app.turnToOther()
   await app.sees(/Connection failed at .*, reconnected/)
   app.xdotool("type", "echo $((6 * 7)) things\n")
   await app.sees("42 things")
@@ -53,8 +45,7 @@ test("editing a host for another window's terminal reconnects that terminal and 
 test("keys typed before a click reach the pane that had the focus, even if its tab is detached", async () => {
   await using server = await Sshd.start()
   await using app = await App.start({ size: "1900x1100", hasManager: true })
-  await createVault(app)
-  await connect(app, server)
+  await openTerminal(app, server)
   await app.strike("cat", [keys.enter])
   const path = join(app.home, "notes")
   writeFileSync(path, "")
@@ -96,19 +87,14 @@ test("keys typed before a click reach the pane that had the focus, even if its t
     app.xdotool("mousemove", left!, top!, "sleep", 0.03)
   app.xdotool("sleep", 0.3, "mouseup", 1)
   await app.sees(/1\s+for the editor\s+Line 1, column 15/)
-  const other = await app.run<string>(`
-    const { windows } = await __VOSTEL__.invoke("session_get_state")
-    return Object.values(windows).find(({ id, tabIds }) => id && tabIds.length).id
-  `)
-  await app.turnTo(other)
+  await app.turnToOther()
   await app.sees(/cat\s+for the host, and the same one\s*$/)
 })
 
 test("a new tab connects to the address typed in it, and its bell marks it while it's hidden", async () => {
   await using server = await Sshd.start()
   await using app = await App.start()
-  await createVault(app)
-  await connect(app, server)
+  await openTerminal(app, server)
   await app.strike([keys.control, keys.shift, "t"])
   await app.sees("New tab")
   await app.strike(`${server.user}@localhost:${server.port}`, keys.enter)
