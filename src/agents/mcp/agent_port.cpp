@@ -33,7 +33,7 @@ Result<void> AgentPort::open(uint16_t port, ServeHttp serve) {
 
 void AgentPort::lock() {
   if (!std::exchange(serve_, nullptr)) return;
-  server_->drop_connections();
+  server_->drop_requests();
   log.info("[Agents] Agent server stopped: the signed-in account changed");
 }
 

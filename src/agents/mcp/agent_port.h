@@ -15,7 +15,7 @@ class AgentPort {
   Result<void> open(uint16_t port, ServeHttp serve);
   bool is_open() const { return serve_ != nullptr; }
 
-  /// Ends all connections. Until the next open(), requests get the response that vostel is locked.
+  /// Ends all requests. Until the next open(), new ones get the response that vostel is locked.
   void lock();
   /// Ends all connections and frees the port.
   void close();

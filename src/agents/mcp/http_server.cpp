@@ -134,8 +134,9 @@ HttpServer::~HttpServer() {
 
 uint16_t HttpServer::port() const { return state_->acceptor.local_endpoint().port(); }
 
-void HttpServer::drop_connections() {
-  for (auto& connection : state_->connections) connection->end();
+void HttpServer::drop_requests() {
+  for (auto& connection : state_->connections)
+    if (connection->serving) connection->end();
 }
 
 void HttpServer::State::stop() {

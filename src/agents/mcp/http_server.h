@@ -35,8 +35,9 @@ class HttpServer {
 
   uint16_t port() const;
 
-  /// Closes all connections. New ones are still accepted.
-  void drop_connections();
+  /// Closes the connections whose requests have no response yet. A client that is between two requests
+  /// couldn't tell whether the next one was lost.
+  void drop_requests();
 
  private:
   struct State;
