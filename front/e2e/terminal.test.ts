@@ -210,6 +210,28 @@ test.concurrent("only the lines of a terminal that have changed are drawn again"
   expect(drawn.filter((line) => line > 0 && line < 20)).toEqual([])
 })
 
+test.concurrent(
+  "a search stays while another tab is shown, but leaves the keyboard to the terminal",
+  async () => {
+    await using server = await Sshd.start()
+    await using app = await App.start()
+    await openTerminal(app, server)
+    await app.strike("clear; echo $((6 * 7)) lines", [keys.enter])
+    await app.sees("42 lines")
+    await app.strike([keys.control, keys.shift, "f"])
+    await app.strike("42 l")
+    await app.sees("1 of 1")
+    await app.strike([keys.control, keys.shift, "t"])
+    await app.sees("New tab")
+    await app.strike([keys.control, keys.shift, keys.tab])
+    await app.sees("1 of 1")
+    await app.strike("echo $((7 * 7)) more", [keys.enter])
+    await app.sees("49 more")
+    await app.strike([keys.control, keys.shift, "f"], "49")
+    await app.sees("1 of 1")
+  },
+)
+
 test.concurrent("a terminal that was resized while it was hidden still shows new output", async () => {
   await using server = await Sshd.start()
   await using app = await App.start()

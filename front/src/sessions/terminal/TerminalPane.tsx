@@ -1,4 +1,4 @@
-import { useEffect, useLayoutEffect, useRef, useState } from "react"
+import { useEffect, useLayoutEffect, useRef } from "react"
 
 import { AgentTyping, takeOver, useAgentIn } from "./AgentTyping"
 import { call } from "../../backend"
@@ -11,7 +11,7 @@ import { waysOn } from "../connecting/otherWays"
 import { openFiles } from "../files/sessions"
 import { forwardPort } from "../forwards/TerminalForward"
 import type { PaneProps } from "../kinds"
-import { Find } from "./Find"
+import { Find, find, useIsFinding } from "./Find"
 import { mayOpen, openLink } from "./links"
 import { Notices, hasFailed, useNotices } from "./notices"
 import { hearPastes, pasteInto } from "./pasting"
@@ -25,7 +25,7 @@ export function TerminalPane(props: PaneProps) {
   const { tab, inUse, typedTo } = props
   const { id, sshSessionId, status } = tab
   const place = useRef<HTMLDivElement>(null)
-  const [finding, setFinding] = useState(false)
+  const isFinding = useIsFinding(id)
   const agent = useAgentIn(sshSessionId)
   const isOver = status === "error" || status === "disconnected"
   const noticed = useNotices((all) => !!all[id]?.length)
@@ -55,7 +55,7 @@ export function TerminalPane(props: PaneProps) {
         act: () => copy(screenOf(id).selection()),
       },
       { label: "Paste", keys: "Ctrl+Shift+V", act: paste },
-      { label: "Find", keys: "Ctrl+Shift+F", act: () => setFinding(true) },
+      { label: "Find", keys: "Ctrl+Shift+F", act: () => find(id) },
       status === "connected" &&
         !screenOf(id).isFullScreen() && { label: "Clear terminal", act: () => clearTerminal(tab) },
       agent && {
@@ -95,7 +95,7 @@ export function TerminalPane(props: PaneProps) {
       {status === "connecting" && (
         <Connecting pane={id} title={tab.title} sessionId={sshSessionId} again={noticed} />
       )}
-      {finding && <Find search={screenOf(id).search} close={() => setFinding(false)} />}
+      {isFinding && <Find pane={id} />}
     </section>
   )
 }
