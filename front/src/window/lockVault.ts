@@ -8,10 +8,18 @@ import { lock } from "../start/store"
 import { askMainWindow } from "../vault/home"
 import { lossOfPanel } from "../vault/hosts/view"
 import { useWorkspace } from "../workspace/workspace"
-import { lossesOf } from "./tabActions"
+import { lossesOf, savesIn } from "./tabActions"
+
+/** In milliseconds. After that, a file whose save is under way counts as unsaved: its host may never respond. */
+const patience = 5000
 
 /** Locks the vault, which closes all sessions. */
 export async function lockVault() {
+  const saves = savesIn(Object.values(useWorkspace.getState().tabs))
+  if (saves.length)
+    await holdKeys(
+      Promise.race([Promise.allSettled(saves), new Promise((resolve) => setTimeout(resolve, patience))]),
+    )
   if (!thisWindow.isMain) return askMainWindow({ lock: true })
   const tabs = Object.values(useWorkspace.getState().tabs)
   const sessions = tabs.filter((tab) => tab.status === "connected" && tab.hostId).length

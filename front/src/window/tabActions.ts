@@ -48,6 +48,10 @@ export const lossesOf = (panes: SessionTab[]) => [
   ...new Set(panes.flatMap((pane) => kinds[pane.type]?.loss?.(pane) ?? [])),
 ]
 
+/** Returns this window's saves that are under way in the panes. */
+export const savesIn = (panes: SessionTab[]) =>
+  panes.flatMap((pane) => kinds[pane.type]?.savingNow?.(pane) ?? [])
+
 /** Asks the user to confirm if closing the panes would lose something. If saving fails, they stay open. */
 async function mayEnd(panes: SessionTab[]): Promise<boolean> {
   const losses = lossesOf(panes)
@@ -80,7 +84,7 @@ export async function closeTab(id: string) {
     const heir = heirOf(id)
     if (windowNow().activeTabId === id && (heir || thisWindow.isMain)) await show(heir)
   }
-  const saves = panes.flatMap((pane) => kinds[pane.type]?.savingNow?.(pane) ?? [])
+  const saves = savesIn(panes)
   if (!closing.delete(id) && saves.length) {
     closing.add(id)
     await showNext()
