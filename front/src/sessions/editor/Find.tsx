@@ -48,6 +48,7 @@ export function Find({ view, replaces, close }: FindProps) {
   useEffect(() => {
     openSearchPanel(view)
     setQuery(getSearchQuery(view.state))
+    setFound(count(view, getSearchQuery(view.state)))
     return () => void closeSearchPanel(view)
   }, [view])
 
