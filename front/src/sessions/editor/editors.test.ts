@@ -3,6 +3,7 @@ import { beforeEach, expect, test, vi } from "vitest"
 
 import { bridge } from "../../../stand-in/backend"
 import { call } from "../../backend"
+import type { Action } from "../../ui/actions"
 import { useQuestions } from "../../ui/questions"
 import { until } from "../../ui/stores"
 import { saveHost } from "../../vault/hosts/saveHosts"
@@ -48,7 +49,9 @@ beforeEach(async () => {
 })
 
 interface Asked {
-  answer: (sure: boolean) => void
+  main: Action
+  danger: Action
+  children: ReactElement<{ children: string[] }>
 }
 
 /** Moves the tab to another window, and back here. */
@@ -156,8 +159,9 @@ test.each(["editor", "list"])(
       await until(useQuestions, ({ questions }) => questions.some(({ place }) => place === editor))
       const { questions } = useQuestions.getState()
       const { props } = questions.find(({ place }) => place === editor)!.show() as ReactElement<Asked>
-      expect(props).toMatchObject({ before: "old.example.org:22", now: "new.example.org:22" })
-      props.answer(answer)
+      const { main, danger, children } = props
+      expect(children.props.children.join("")).toMatch(/on old.example.org:22. .* on new.example.org:22./)
+      ;(answer ? danger : main).act()
       await saving
     }
 

@@ -1,7 +1,8 @@
-import type { ReactElement } from "react"
+import type { ReactNode } from "react"
 
 import { type FileEntry, type SessionState, type SessionTab, call, kindOf } from "../../backend"
 import { holdKeys } from "../../ui/heldKeys"
+import { Question } from "../../ui/Question"
 import { closeQuestion, openQuestion, useQuestions } from "../../ui/questions"
 import { shared } from "../../ui/shared"
 import { plain, withoutContext } from "../../ui/text"
@@ -11,9 +12,8 @@ import { changeTab, panesHere, storeByPane, tabNow, useWorkspace } from "../../w
 import { followConnections } from "../connecting/paneConnections"
 import { askForRoot } from "../files/root"
 import { releaseFiles } from "../files/sessions"
+import { Version } from "../files/Version"
 import { connectAgain } from "./connectAgain"
-import { OtherServer } from "./OtherServer"
-import { Versions } from "./Versions"
 import { Editor } from "./editor"
 import { type TextFile, fileOf } from "./textFile"
 
@@ -225,23 +225,43 @@ async function write(pane: string) {
 const questionOf = (pane: string) => `save-${pane}`
 const isAsking = (pane: string) => useQuestions.getState().questions.some(({ id }) => id === questionOf(pane))
 
-/** Asks a question about a save in its pane. Counts as declined if the pane leaves this window. */
-async function askToSave(pane: string, show: (answer: (sure: boolean) => void) => ReactElement) {
+/** Asks a question about a save in its pane. `yes` is the label of the button that saves. Counts as declined if the pane
+ *  leaves this window. */
+async function askToSave(pane: string, title: string, yes: string, details: ReactNode) {
   const id = questionOf(pane)
   let isSure = false
-  const answer = (sure: boolean) => {
+  const answer = (sure: boolean) => () => {
     isSure = sure
     closeQuestion(id)
   }
-  await openQuestion({ id, place: pane, show: () => show(answer) })
+  const show = () => (
+    <Question
+      title={title}
+      state="asks"
+      cameByItself // the user has saved the file, and may have typed on
+      letsTypeOn
+      main={{ label: "Don’t save", keys: "Escape", act: answer(false) }}
+      danger={{ label: yes, act: answer(true) }}
+    >
+      {details}
+    </Question>
+  )
+  await openQuestion({ id, place: pane, show })
   return isSure
 }
 
-/** Asks whether to save on another server than the one that the file is from. */
+/** Asks whether to save on another server than the one that the file is from, as its host's address was edited. */
 function maySaveOn(pane: string, server: string) {
   const { path, place } = fileNow(pane)
-  const props = { name: nameOf(path), place, before: editorOn(pane).server, now: server }
-  return askToSave(pane, (answer) => <OtherServer {...props} answer={answer} />)
+  const name = plainName(nameOf(path))
+  return askToSave(
+    pane,
+    `The address of ${plain(place)} has changed`,
+    "Save",
+    <p className="quiet">
+      You opened {name} on {plain(editorOn(pane).server)}. Saving will replace the file on {plain(server)}.
+    </p>,
+  )
 }
 
 /** Shows both versions and asks whether to replace the one on the host. */
@@ -249,8 +269,15 @@ function mayReplace(pane: string, theirs: FileEntry) {
   const { content, changedAt } = editorOn(pane)
   const { path, place } = fileNow(pane)
   const ours = { size: new TextEncoder().encode(content).length, modified: changedAt / 1000 }
-  const props = { name: nameOf(path), place, ours, theirs }
-  return askToSave(pane, (answer) => <Versions {...props} answer={answer} />)
+  return askToSave(
+    pane,
+    `${plainName(nameOf(path))} was also changed on ${plain(place)}`,
+    "Replace",
+    <div className="versions">
+      <Version where="Your version, not saved" file={ours} other={theirs} />
+      <Version where={`On ${plain(place)}`} file={theirs} other={ours} />
+    </div>,
+  )
 }
 
 export function unsavedChanges({ id, unsaved, title }: SessionTab) {
