@@ -28,9 +28,21 @@ interface Shown {
   problem: string | null
   /** The last folder that couldn't be opened for lack of permission, with the `problem` that was shown. */
   denied: { path: string; problem: string } | null
+  /** Null if there can't be any. */
   archives: ArchiveAbilities | null
   /** The beginning of a name that is being typed. */
   typed: { text: string; isFound: boolean } | null
+}
+
+/** What can be done with archives, as far as is known before a host has been asked: nearly all have "tar" and "gzip". */
+const usual: ArchiveAbilities = {
+  canCreateZip: false,
+  canExtractZip: false,
+  canCreateTarGz: true,
+  canExtractTar: true,
+  canExtractTarGz: true,
+  canExtractTarBz2: false,
+  canExtractTarXz: false,
 }
 
 const nothing: Shown = {
@@ -45,7 +57,7 @@ const nothing: Shown = {
   doing: null,
   problem: null,
   denied: null,
-  archives: null,
+  archives: usual,
   typed: null,
 }
 
