@@ -5,6 +5,7 @@ import { List } from "../../ui/List"
 import { Question } from "../../ui/Question"
 import { countedAll, sizeText } from "../../ui/text"
 import { plainName } from "../../ui/paths"
+import { compare, sortingKey } from "./order"
 
 interface ArchiveContentsProps {
   name: string
@@ -13,9 +14,16 @@ interface ArchiveContentsProps {
   close: () => void
 }
 
+/** Sorts entries by their paths, with the contents of each folder right after it. */
+const sorted = (entries: ArchiveEntry[]) =>
+  entries
+    .map((entry) => ({ entry, key: sortingKey(entry.path.replaceAll("/", "\0")) }))
+    .sort((a, b) => compare(a.key, b.key))
+    .map(({ entry }) => entry)
+
 /** Lists the contents of an archive. A name may occur twice, so entries are identified by their index. */
 export function ArchiveContents({ name, entries, extract, close }: ArchiveContentsProps) {
-  const [rows] = useState(() => entries.map((entry, place) => ({ ...entry, place: String(place) })))
+  const [rows] = useState(() => sorted(entries).map((entry, place) => ({ ...entry, place: String(place) })))
   const [chosen, choose] = useState<string | null>(null)
   const folders = entries.filter(({ isDir }) => isDir).length
   const bytes = entries.reduce((sum, { size = 0 }) => sum + size, 0)

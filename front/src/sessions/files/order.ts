@@ -13,14 +13,14 @@ const { use, set } = shared("hidden-files", false)
 export const useHidden = use
 export const toggleHidden = () => set(!use.getState().value)
 
-const compare = (a: string | number | undefined, b: string | number | undefined) => {
+export const compare = (a: string | number | undefined, b: string | number | undefined) => {
   if (a === b) return 0
   if (a === undefined) return -1
   return b === undefined || a > b ? 1 : -1
 }
 
 /** Sorts "log.9" before "log.10", by putting the number of digits before each number. */
-const sortingKey = (name: string) =>
+export const sortingKey = (name: string) =>
   name.toLowerCase().replace(/0*(\d+)/g, (_, digits: string) => Math.min(digits.length, 9) + digits)
 
 /** Returns the entries to show, in their order. Folders always come first. */
