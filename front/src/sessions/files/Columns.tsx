@@ -1,4 +1,4 @@
-import { useEffect, useState } from "react"
+import { type MouseEvent, useEffect, useState } from "react"
 
 import type { FileEntry } from "../../backend"
 import { shortMoment, sizeText } from "../../ui/text"
@@ -49,6 +49,12 @@ function LinkTarget({ folder, entry }: { folder: Folder; entry: FileEntry }) {
   return <span className="target"> → {isSelected && plainName(target, 1000)}</span>
 }
 
+/** Shows a name in a tooltip if there isn't enough room for it. Otherwise it would only cover the next rows. */
+function titleIfCut({ currentTarget: cell }: MouseEvent<HTMLElement>) {
+  const isCut = [...cell.children].some(({ scrollWidth, clientWidth }) => scrollWidth > clientWidth)
+  cell.title = isCut ? cell.textContent : ""
+}
+
 interface CellsProps {
   folder: Folder
   entry: FileEntry
@@ -56,13 +62,13 @@ interface CellsProps {
 }
 
 export function Cells({ folder, entry, isNamed }: CellsProps) {
-  const { name, isDir, size, modified, owner, uid, permissions } = entry
+  const { isDir, size, modified, owner, uid, permissions } = entry
   return (
     <>
       {isNamed ? (
         <NameField entry={entry} done={(name) => folder.name(name)} />
       ) : (
-        <span className="name" title={plainName(name, 255)}>
+        <span className="name" onMouseEnter={titleIfCut}>
           <FileName entry={entry} />
           {entry.isLink && <LinkTarget folder={folder} entry={entry} />}
         </span>
