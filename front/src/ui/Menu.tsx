@@ -127,7 +127,7 @@ function Lines({ groups, x, y, above = y, endsThere }: Shown) {
               onMouseMove={(event) => event.currentTarget.focus()}
               onClick={() => act(action)}
             >
-              {action.label} {action.keys && <kbd>{action.keys.replace("Escape", "Esc")}</kbd>}
+              <span>{action.label}</span> {action.keys && <kbd>{action.keys.replace("Escape", "Esc")}</kbd>}
             </button>
           ))}
         </Fragment>

@@ -1,6 +1,6 @@
 import type { ArchiveAbilities, ArchiveFormat, FileEntry } from "../../backend"
 import type { Action, Actions } from "../../ui/actions"
-import { folderOf, inFolder, nameOf } from "../../ui/paths"
+import { folderOf, inFolder, nameOf, plainName } from "../../ui/paths"
 import { ArchiveContents } from "./ArchiveContents"
 import { askBelow } from "./askBelow"
 import type { Folder } from "./folder"
@@ -65,15 +65,12 @@ export function archiving(pane: string, side: SideName): Actions {
   if (!archives || !first) return []
 
   const pack = (format: ArchiveFormat): Action => {
-    const outputName = free(
-      folder,
-      targets.length > 1 ? nameOf(realPath) || "files" : first.name,
-      `.${format}`,
-    )
+    const ending = `.${format}`
+    const outputName = free(folder, targets.length > 1 ? nameOf(realPath) || "files" : first.name, ending)
     const sourceNames = targets.map(({ name }) => name)
     const work = () => folder.files.pack({ baseDir: realPath, sourceNames, outputName, format })
     return {
-      label: `Compress to ${outputName}`,
+      label: `Compress to ${plainName(outputName.slice(0, -ending.length), 32)}${ending}`,
       act: () => folder.act(`Compressing to ${outputName}`, work, outputName),
     }
   }
