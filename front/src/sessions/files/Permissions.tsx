@@ -45,7 +45,7 @@ export function Permissions({ sessionId, entries, owner, close, done }: Permissi
   }
   return (
     <Question
-      title={`Permissions for ${entries.length > 1 ? counted(entries.length, "file") : plainName(first!.name)}`}
+      title={`Permissions for ${entries.length > 1 ? counted(entries.length, "item") : plainName(first!.name)}`}
       main={{ label: "Change permissions", act: apply }}
       others={[{ label: "Cancel", keys: "Escape", act: close }]}
     >
