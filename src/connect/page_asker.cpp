@@ -31,6 +31,8 @@ struct SecretWanted : WantedSecret {
 };
 BOOST_DESCRIBE_STRUCT(SecretWanted, (WantedSecret), (connectionId))
 
+constexpr size_t most_messages = 5;  // pages show no more
+
 const bridge::EventOf<JumpProgress> jump_progress("ssh-jump-progress");
 const bridge::EventOf<HostMessage> host_message_heard("ssh-host-message");
 const bridge::EventOf<SecretWanted> secret_wanted("ssh-secret-wanted");
@@ -50,13 +52,16 @@ Asker::Listener PageAsker::listener(const HostKeyTarget& target) const {
 }
 
 void PageAsker::progress(const HostKeyTarget& target, JumpStage stage) {
+  messages_.clear();
   manager_.states_.events.emit(jump_progress(),
                                JumpProgress{id_, target.hop, target.host_id, target.host->name, stage});
 }
 
 void PageAsker::hears(const HostKeyTarget& target, std::string message) {
-  manager_.states_.events.emit(host_message_heard(),
-                               HostMessage{id_, target.host_id, target.host->name, std::move(message)});
+  // A message may hold a link to sign in with, which the next page must also show if the tab moves there.
+  messages_.push_back(manager_.states_.events.emit_standing(
+      host_message_heard(), HostMessage{id_, target.host_id, target.host->name, std::move(message)}));
+  if (messages_.size() > most_messages) messages_.pop_front();
 }
 
 Task<bool> PageAsker::sends_enter(const HostKeyTarget& target, std::string message) {

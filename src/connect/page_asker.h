@@ -1,5 +1,7 @@
 #pragma once
 
+#include <deque>
+
 #include "connect/connection_manager.h"
 
 namespace vostel::connect {
@@ -47,6 +49,7 @@ class PageAsker final : public Asker {
   std::string id_, session_id_;
   PreparedHost chosen_;
   std::shared_ptr<ConnectionManager::Question> question_;  ///< the open one
+  std::deque<bridge::Events::Standing> messages_;          ///< of the server that is being signed in to
 };
 
 }  // namespace vostel::connect

@@ -43,10 +43,11 @@ struct SecurityKeyPrompts::Question {
   Pin pin = nullptr;
 };
 
-void SecurityKeyPrompts::want_touch(const std::string& session_id, const Device& device) const {
+bridge::Events::Standing SecurityKeyPrompts::want_touch(const std::string& session_id,
+                                                        const Device& device) const {
   TouchRequired touch{session_id, "Please touch your security key to authenticate", device.name};
   events_.emit(touch_required_of(session_id), touch);
-  events_.emit(touch_required(), touch);
+  return events_.emit_standing(touch_required(), touch);
 }
 
 auto SecurityKeyPrompts::ask_pin(std::string session_id, Device device) -> Task<Outcome<Pin>> {
@@ -113,10 +114,11 @@ Task<Result<SecurityKeySignature>> webauthn_sign_challenge(platform::HidWorker& 
       CO_TRY(co_await worker.run([key](SecurityKeys& keys, std::stop_token) { return keys.find(key); }));
   platform::Fido2Error error;
   for (auto& [device, needs_pin] : holders) {
-    auto signature =
-        co_await prompts.with_pin(request.session_id, device, needs_pin, [&](SecurityKeys::Pin pin) {
-          prompts.want_touch(request.session_id, device);
-          return worker.run(
+    auto signature = co_await prompts.with_pin(
+        request.session_id, device, needs_pin,
+        [&](SecurityKeys::Pin pin) -> Task<SecurityKeyPrompts::Outcome<SecurityKeys::Signature>> {
+          auto standing = prompts.want_touch(request.session_id, device);
+          co_return co_await worker.run(
               [=, path = device.path, data = request.challenge](SecurityKeys& keys, std::stop_token stop) {
                 return keys.sign(path, key, data, pin, std::move(stop));
               });

@@ -19,8 +19,9 @@ class SecurityKeyPrompts {
   SecurityKeyPrompts(const bridge::Events& events, platform::HidWorker& worker, const rt::Executor& executor)
       : events_(events), worker_(worker), executor_(executor) {}
 
-  /// Tells the pages that the device waits for a touch.
-  void want_touch(const std::string& session_id, const Device& device) const;
+  /// Tells the pages that the device waits for a touch, as long as the result is kept.
+  [[nodiscard]] bridge::Events::Standing want_touch(const std::string& session_id,
+                                                    const Device& device) const;
 
   /// Runs the coroutine `use(pin)`, which returns an Outcome. Asks the user for the PIN if `needed` is set,
   /// or if the device turns out to require it.

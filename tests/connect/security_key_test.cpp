@@ -43,6 +43,7 @@ class SecurityKey : public Road {
 
   Task<> cancel_soon() {
     co_await rt::sleep_for(100ms);
+    EXPECT_FALSE(touch.expired()) << "a page that shows the tab from now on doesn't ask for the touch";
     must(attempts().cancel_connection("c1"));
   }
 
@@ -58,13 +59,16 @@ class SecurityKey : public Road {
         co_return;
       }(*this, std::string(question.at("promptId").as_string())));
     }
-    if (event.name == "fido2-touch-required") when_asked_to_touch();
+    if (event.name != "fido2-touch-required") return;
+    touch = event.stands.value();
+    when_asked_to_touch();
   }
 
   std::string pin = "2468";  ///< the PIN that the user types
   std::function<void(const json::value& question)> when_asked_for_pin = [](auto&) {};
   std::function<void()> when_asked_to_touch = [] {};
   std::vector<std::string> heard;
+  std::weak_ptr<void> touch;  ///< the request for it, while it stands
   test::SoftwareKey device{{.pin = pin}};
   bridge::Events to_page{[this](bridge::Event event) { hear(std::move(event)); }};
   platform::HidWorker worker{std::make_shared<test::SoftwareKeyPort>(std::vector{device})};
@@ -111,6 +115,7 @@ TEST_F(SecurityKey, EndsItsPromptWhenSignInIsCancelled) {
   when_asked_to_touch = [&] { rt::spawn(back_end, cancel_soon()); };
   EXPECT_EQ(error_of(to("sk-ed25519")), "Connection cancelled");
   EXPECT_TRUE(device.wait_until_blinking(false));
+  EXPECT_TRUE(touch.expired());
 
   std::thread user;
   when_asked_to_touch = [&] {
