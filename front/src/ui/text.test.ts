@@ -10,10 +10,13 @@ test.each([
   ["x".repeat(1e6), `${"x".repeat(199)}…`],
 ])("%j stands as plain text", (text, shown) => expect(plain(text)).toBe(shown))
 
-test("the reason for a failed connection is shown without what has failed and the id of a host", () => {
-  const error = `Failed to connect: Choose its jump hosts again. [${crypto.randomUUID()}]`
-  expect(reasonOf(error)).toBe("Choose its jump hosts again.")
-})
+test.each(["Failed to connect: ", "Failed to open SFTP session: SSH error: Connection failed: "])(
+  "of a connection that failed with %j, only the reason is shown, without a host’s id",
+  (what) => {
+    const error = `${what}Choose its jump hosts again. [${crypto.randomUUID()}]`
+    expect(reasonOf(error)).toBe("Choose its jump hosts again.")
+  },
+)
 
 test("how long ago", () => {
   const now = Date.now()

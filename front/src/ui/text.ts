@@ -17,7 +17,8 @@ export const plainLines = (text: string, most: number) =>
     .map((line) => plain(line, most))
     .join("\n")
 
-const besideReason = /^(Failed to connect( to SSH server)?: )+| \[[\da-f-]{36}\]$/g
+const besideReason =
+  /^((Failed to (connect( to SSH server)?|open SFTP session)|SSH error|Invalid input|Connection failed): )+| \[[\da-f-]{36}\]$/g
 
 /** Returns the reason for a failed connection. The back end's messages begin with what has failed, which the page
  *  already shows, and may end with the id of a deleted jump host. */

@@ -5,7 +5,7 @@ import { holdKeys } from "../../ui/heldKeys"
 import { Question } from "../../ui/Question"
 import { closeQuestion, openQuestion, useQuestions } from "../../ui/questions"
 import { shared } from "../../ui/shared"
-import { plain, withoutContext } from "../../ui/text"
+import { plain, reasonOf, withoutContext } from "../../ui/text"
 import { nameOf, plainName } from "../../ui/paths"
 import { askAbout } from "../../workspace/askAbout"
 import { changeTab, panesHere, storeByPane, tabNow, useWorkspace } from "../../workspace/workspace"
@@ -353,7 +353,7 @@ export function followEditors() {
     followConnections({
       sessionOf: ({ type, metadata }) => (type === "file-editor" ? metadata.fileSessionId : null),
       connect,
-      failed: (pane, why) => update(pane, { trouble: { what: "failed", why } }),
+      failed: (pane, why) => update(pane, { trouble: { what: "failed", why: reasonOf(why) } }),
     }),
   ]
   return () => {
