@@ -32,6 +32,7 @@ export function HostSide({ tab, side, inUse, isConnected, isKnown, close }: Host
   const asked = useQuestions(({ questions }) => questions.some(({ place }) => place === id))
   const isConnecting = status === "connecting"
   const isOver = status === "error" || status === "disconnected"
+  const hasFailed = isOver && !metadata.remoteHome // which each attempt to connect clears
   const isDenied = listsOf(id).remote.use(() => listsOf(id).remote.deniedPath !== null)
   const owner = inUse && side === "remote"
   const connect = () => connectFiles(id)
@@ -43,7 +44,7 @@ export function HostSide({ tab, side, inUse, isConnected, isKnown, close }: Host
     before.current = status
   }, [status])
   const connectByKey = () => !attention.isLost && connect()
-  const again = () => [isConnecting ? [] : waysOn(tab, !isKnown, connectByKey), [editPath(id, "remote")]]
+  const again = () => [isConnecting ? [] : waysOn(tab, hasFailed, connectByKey), [editPath(id, "remote")]]
   return (
     <Side
       tab={tab}
@@ -68,8 +69,8 @@ export function HostSide({ tab, side, inUse, isConnected, isKnown, close }: Host
       {!asked && (isOver || (isConnecting && isKnown)) && (
         <EndNotice
           tab={tab}
-          state={isKnown ? "lost" : "failed"}
-          what={isConnecting ? "Connecting" : isKnown ? "Disconnected" : "Connection failed"}
+          state={hasFailed ? "failed" : "lost"}
+          what={isConnecting ? "Connecting" : hasFailed ? "Connection failed" : "Disconnected"}
           why={metadata.errorMessage ?? ""}
           connecting={isConnecting}
           inUse={owner}
