@@ -142,6 +142,22 @@ export async function showDropped(pane: string) {
 /** Tabs and panes that are about to move to other windows. */
 const leaving = new Set<string>()
 
+/** Waits until the user has typed nothing for 1.5 seconds. */
+const pauseInTyping = () =>
+  new Promise<void>((resolve) => {
+    const end = new AbortController()
+    let timer: ReturnType<typeof setTimeout>
+    const wait = () => {
+      clearTimeout(timer)
+      timer = setTimeout(() => {
+        end.abort()
+        resolve()
+      }, 1500)
+    }
+    window.addEventListener("keydown", wait, { signal: end.signal, capture: true })
+    wait()
+  })
+
 /** Moves a tab or pane once another window has the focus, which `open` brings forward. Until then, typed text still goes
  *  there, so it must stay in this page. */
 async function leave(id: string, open: () => Promise<unknown>, move: () => Promise<unknown>) {
@@ -150,8 +166,8 @@ async function leave(id: string, open: () => Promise<unknown>, move: () => Promi
   try {
     const left = new Promise((resolve) => window.addEventListener("blur", resolve, { once: true }))
     await open()
-    // Not every desktop gives a new window the focus.
-    await Promise.race([left, new Promise((resolve) => setTimeout(resolve, 1500))])
+    // Not every desktop gives a new window the focus, and on a busy computer it may come late.
+    await Promise.race([left, pauseInTyping()])
     await overtakenKeys()
     if (document.hasFocus()) loseKeys()
     await move()
