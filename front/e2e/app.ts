@@ -147,6 +147,12 @@ export class App {
     })
   }
 
+  /** Gives the keyboard a layout that also has accents. xdotool adds missing keys to the layout only for a moment, too
+   *  short for a busy window. */
+  useAccents() {
+    execFileSync("setxkbmap", ["-display", this.display, "us", "intl"])
+  }
+
   /** Waits until the text is on the page. */
   async sees(text: string | RegExp) {
     await until(`${text} never came; the page says:`, async () => {

@@ -1,4 +1,3 @@
-import { execFileSync } from "node:child_process"
 import { writeFileSync } from "node:fs"
 import { join } from "node:path"
 
@@ -56,9 +55,7 @@ test.concurrent("a vault opens only with its password or its recovery key", asyn
 test.concurrent("a reloaded page restores its terminal, and the keyboard to the same pane", async () => {
   await using server = await Sshd.start()
   await using app = await App.start()
-  // xdotool adds missing keys to the layout only for a moment, too short for a busy window. This layout has
-  // them all.
-  execFileSync("setxkbmap", ["-display", app.display, "us", "intl"])
+  app.useAccents()
   await openTerminal(app, server)
   await app.strike([keys.control, keys.shift, "r"])
   await app.sees(/[$#]\s[^]*[$#]\s*$/)
@@ -258,6 +255,7 @@ test.concurrent(
   async () => {
     await using server = await Sshd.start()
     await using app = await App.start()
+    app.useAccents()
     await createVault(app)
     await app.type("Address", `${server.user}@127.0.0.1:${server.port}`)
     await app.press("Connect")
@@ -272,8 +270,9 @@ test.concurrent(
       })
     app.xdotool("mousemove", 500, 600, "click", 1, "sleep", 0.6, "key", "Return")
     app.xdotool("type", "--delay", 100, "a command that takes its time")
-    expect(await field()).toBe("")
+    await app.sees("Password for")
     await app.run("await new Promise((resolve) => setTimeout(resolve, 1000))") // measured by the page's own clock
+    expect(await field()).toBe("")
     app.xdotool("type", "secret")
     await becomes("secret")
 
