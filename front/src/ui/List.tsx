@@ -120,27 +120,31 @@ function groupAt<Row>({ rows, keyOf, groupOf }: ListProps<Row>, index: number) {
   return { heading: rows.findIndex((row) => keyOf(row) === group), first, end }
 }
 
-/** Scrolls to the selected row when another one is selected. Something may cover the upper end of the list. */
+/** Scrolls to the selected row when another one is selected, or when it moves out of sight. Something may cover the upper
+ *  end of the list. */
 function useRowInSight(
   frame: RefObject<HTMLElement | null>,
   tops: readonly number[],
   active: number,
+  chosen: string | null,
   covered: number,
 ) {
   const top = tops[active] ?? 0
   const bottom = tops[active + 1]
-  const shownAt = useRef(-1)
+  const shown = useRef<{ chosen: string | null; top: number; bottom: number }>(null)
   useLayoutEffect(() => {
     const list = frame.current!
     if (!bottom) return
-    const isOutOfSight = top >= list.scrollTop + list.clientHeight || bottom <= list.scrollTop
-    if (top === shownAt.current && isOutOfSight) return // only the content below the row has changed
+    const before = shown.current
+    shown.current = { chosen, top, bottom }
+    const isLeft =
+      before && (before.top >= list.scrollTop + list.clientHeight || before.bottom <= list.scrollTop)
+    if (isLeft && before.chosen === chosen) return // the user looks at others, and only the rows have changed
     // First shows the selected row with its surroundings. Later, scrolls only as far as necessary.
-    if (shownAt.current < 0 && bottom > list.clientHeight)
+    if (!before && bottom > list.clientHeight)
       list.scrollTop = tops[rowAt(tops, bottom - list.clientHeight / 2)]!
-    shownAt.current = top
     list.scrollTop = Math.min(top - covered, Math.max(list.scrollTop, bottom - list.clientHeight))
-  }, [top, bottom])
+  }, [top, bottom, chosen])
 }
 
 /** Returns the height of an element, and its ref. */
@@ -174,7 +178,7 @@ export function List<Row>(props: ListProps<Row>) {
   const heightAt = (index: number) => tops[index + 1]! - tops[index]!
   const activeGroup = groupAt(props, active)
   const isBelowHeading = activeGroup && activeGroup.heading !== active
-  useRowInSight(frame, tops, active, isBelowHeading ? heightAt(activeGroup.heading) : 0)
+  useRowInSight(frame, tops, active, chosen, isBelowHeading ? heightAt(activeGroup.heading) : 0)
   const first = Math.max(0, rowAt(tops, view.top) - spare)
   const last = Math.min(rows.length - 1, rowAt(tops, view.top + view.height) + spare)
   const drawn = Array.from({ length: last - first + 1 }, (_, index) => first + index)
