@@ -23,7 +23,7 @@ SftpResult<T> tell(std::string_view operation, std::string_view tried, FileResul
   if (result && !done.empty()) log.debug("[SFTP] {}: Successfully {}", operation, done);
   return with_error(std::move(result), [&](const FileFailure& failure) {
     log.error("[SFTP] {}: {}{}", operation, tried, failure.reason);
-    return SftpError(SftpError::Kind::io, std::string(tried) + failure.reason);
+    return io_error(tried, failure).error();
   });
 }
 

@@ -199,9 +199,11 @@ TEST_F(RootView, FollowsTheHostsSudoAndDoasRules) {
       EXPECT_EQ(call("sftp_list_dir", {{"path", secret}}).at("path").as_string(), secret);
       EXPECT_EQ(call("sftp_disable_elevation").at("privilegeMode"), "standard");
     }
-    auto refused = page->backend.wait(page->backend.begin("sftp_list_dir", with({{"path", secret}})));
-    EXPECT_THAT(refused.error().text, HasSubstr("Permission denied"));
-    EXPECT_EQ(refused.error().kind, ErrorKind::noPermission);  // by which pages offer to switch to root
+    for (auto [command, path] : {std::pair("sftp_list_dir", secret), {"sftp_mkdir", secret + "/new"}}) {
+      auto refused = page->backend.wait(page->backend.begin(command, with({{"path", path}})));
+      EXPECT_THAT(refused.error().text, HasSubstr("Permission denied"));
+      EXPECT_EQ(refused.error().kind, ErrorKind::noPermission);  // by which pages offer to switch to root
+    }
   }
   host->cover("/dev/null", "/usr/bin/sudo");
   host->write("doas.conf", "permit alice\n");

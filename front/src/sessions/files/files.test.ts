@@ -170,6 +170,8 @@ test("a folder that can't be read changes nothing, and a slow answer comes too l
   expect(folder.deniedPath).toBe("/root")
   await folder.act("Renaming a", () => Promise.reject("Failure"))
   expect(folder.deniedPath).toBe(null)
+  await folder.act("Renaming a", () => Promise.reject(refusal("noPermission", "Permission denied")))
+  expect(folder.deniedPath).toBe("/srv")
   const slow = folder.go("/slow")
   const etc = folder.go("/etc")
   await folder.refresh() // a refresh doesn't interrupt opening another folder

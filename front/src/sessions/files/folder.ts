@@ -26,7 +26,7 @@ interface Shown {
   doing: string | null
   /** The error message of the last action that failed. */
   problem: string | null
-  /** The last folder that couldn't be opened for lack of permission, with the `problem` that was shown. */
+  /** The last folder that the user lacked a permission for, with the `problem` that was shown. */
   denied: { path: string; problem: string } | null
   /** Null if there can't be any. */
   archives: ArchiveAbilities | null
@@ -113,7 +113,8 @@ export class Folder {
     return this.use.getState()
   }
 
-  /** The folder that the user may not read, while the message about it is shown. */
+  /** The folder that the user may not read, or in which something else isn't allowed, while the message about it is
+   *  shown. */
   get deniedPath() {
     const { problem, denied } = this.now
     return denied && denied.problem === problem ? denied.path : null
@@ -157,10 +158,9 @@ export class Folder {
       if (!isSame) this.wentTo(path)
       return true
     } catch (reason) {
-      const problem = inBrief(reason)
       if (turn === this.turn) {
         this.held = []
-        this.use.setState({ problem, denied: kindOf(reason) === "noPermission" ? { path, problem } : null })
+        this.fail(reason, path)
       }
       return false
     } finally {
@@ -168,6 +168,13 @@ export class Folder {
       if (turn === this.turn) this.goal = null
       this.giveKeys()
     }
+  }
+
+  /** Shows why something has failed in this folder, or in the one at `path`. */
+  fail(reason: unknown, path = this.now.path) {
+    const problem = inBrief(reason)
+    const isDenied = path !== null && kindOf(reason) === "noPermission"
+    this.use.setState({ problem, denied: isDenied ? { path, problem } : null })
   }
 
   /** Says what is being opened if that takes a while, until the returned function is called. */
@@ -312,16 +319,17 @@ export class Folder {
     const { choices } = this
     this.works.push(entry)
     this.use.setState({ doing, problem: null })
-    const problem = await work().then(
+    const failure: unknown = await work().then(
       () => null,
-      (reason) => (kindOf(reason) === "cancelled" ? null : inBrief(reason)),
+      (reason) => (kindOf(reason) === "cancelled" ? null : reason),
     )
     await this.refresh()
-    const isThere = problem === null && this.rows().some(({ name }) => name === made)
+    const isThere = failure === null && this.rows().some(({ name }) => name === made)
     if (isThere && choices === this.choices) this.choose(goTo(made!))
     this.works.splice(this.works.indexOf(entry), 1)
-    this.use.setState({ doing: this.works.at(-1)?.doing ?? null, ...(problem !== null && { problem }) })
-    return problem === null
+    this.use.setState({ doing: this.works.at(-1)?.doing ?? null })
+    if (failure !== null) this.fail(failure)
+    return failure === null
   }
 
   /** Whether an action is in progress that can be stopped. */

@@ -1,6 +1,6 @@
 import { type FileEntry, type NewTab, type SessionTab, kindOf } from "../../backend"
 import { holdKeys } from "../../ui/heldKeys"
-import { inBrief, withoutContext } from "../../ui/text"
+import { withoutContext } from "../../ui/text"
 import {
   changeTab,
   isRoot,
@@ -34,9 +34,10 @@ export async function openEntry(pane: string, side: SideName, entry: FileEntry) 
     await edit(pane, side, entry.path, { found, content }, isNext)
   }
   await folder.enter(entry, open).catch((reason) => {
-    const fail = (reason: unknown) => folder.use.setState({ problem: inBrief(reason) })
-    if (side === "local" || kindOf(reason) !== "notText") return fail(reason)
-    return openWith(tabNow(pane)!.sftpSessionId!, entry, withoutContext(reason)).catch(fail)
+    if (side === "local" || kindOf(reason) !== "notText") return folder.fail(reason)
+    return openWith(tabNow(pane)!.sftpSessionId!, entry, withoutContext(reason)).catch((reason) =>
+      folder.fail(reason),
+    )
   })
 }
 
