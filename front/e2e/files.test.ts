@@ -88,6 +88,16 @@ test.concurrent("the file list opens in the terminal's folder and changes the ho
 
   await app.strike("read me", keys.f4)
   await app.sees("hello")
+
+  for (let file = 0; file < 100; ++file) writeFileSync(join(shop, `image ${file}`), "")
+  await app.strike([keys.alt, "2"])
+  await app.sees("image 0")
+  const rows = "document.querySelector('[data-side=remote] .rows')"
+  const height = await app.run<number>(`${rows}.scrollTop = 500; return ${rows}.scrollHeight`)
+  writeFileSync(join(shop, "an image of another program"), "")
+  await app.run("window.dispatchEvent(new Event('focus'))")
+  await becomesTrue(app, `${rows}.scrollHeight > ${height}`)
+  expect(await app.run(`return ${rows}.scrollTop`)).toBe(500)
 })
 
 test.concurrent("files are moved with the mouse and with Ctrl+X, and replace nothing", async () => {

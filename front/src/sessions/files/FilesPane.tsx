@@ -27,7 +27,17 @@ export function FilesPane({ tab, inUse, close }: PaneProps) {
   useFreshDrives()
   useEffect(() => {
     if (!sftpSessionId) connectFiles(id)
+    listsOf(id).local.lookAgain()
   }, [])
+  useEffect(() => {
+    const look = () => {
+      const { local, remote } = listsOf(id)
+      local.lookAgain()
+      if (isConnected) remote.lookAgain()
+    }
+    window.addEventListener("focus", look)
+    return () => window.removeEventListener("focus", look)
+  }, [isConnected])
   const isOver = status === "error" || status === "disconnected"
   useEffect(() => {
     if (isConnected) beginRemote(tab)

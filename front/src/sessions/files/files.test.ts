@@ -154,6 +154,18 @@ test("if opening the first folder is cancelled, refreshing opens the home folder
   expect(folder.now.path).toBe("/home/me")
 })
 
+test("changes of other programs appear, and a message stays", async () => {
+  const list = vi.fn(async (path: string) => ({ path, entries: rows }))
+  const folder = new Folder({ list } as Partial<FileSystem> as FileSystem, () => {})
+  await folder.go("/srv")
+  await folder.act("Renaming a", () => Promise.reject("Failure"))
+  list.mockResolvedValue({ path: "/srv", entries: [] })
+  await folder.lookAgain()
+  expect(folder.now).toMatchObject({ entries: [], problem: "Failure" })
+  await folder.refresh()
+  expect(folder.now.problem).toBe(null)
+})
+
 test("a folder that can't be read changes nothing, and a slow answer comes too late", async () => {
   const list = vi.fn((path: string) =>
     path === "/slow"

@@ -67,6 +67,9 @@ const rest = 1000
  *  them. */
 const soon = 300
 
+/** In milliseconds. Folders that take longer to list are only reloaded when there is a reason to. */
+const quick = 1000
+
 const modifiers = ["Control", "Shift", "Alt", "AltGraph", "Meta"]
 
 /** An action whose outcome the next keys are for. */
@@ -89,6 +92,8 @@ export class Folder {
   private typingEnds: ReturnType<typeof setTimeout> | undefined
   /** The folder that is being opened. */
   private goal: string | null = null
+  /** How long the last listing took, in milliseconds. */
+  private took = 0
   /** Whether the files can't be reached yet. */
   private isAway = false
   /** Set while it isn't known yet what the next keys are for: an opened entry may be a link to a folder, and a renamed
@@ -135,9 +140,11 @@ export class Folder {
     return this.rows().filter(({ name }) => (all.size ? all.has(name) : name === at))
   }
 
-  /** Opens a folder. If it can't be read, the list stays as it is and shows why. */
-  async go(path: string, from?: string): Promise<boolean> {
+  /** Opens a folder. If it can't be read, the list stays as it is and shows why. An older message disappears, unless
+   *  `keepsProblem` is set. */
+  async go(path: string, from?: string, keepsProblem = false): Promise<boolean> {
     const turn = ++this.turn
+    const begun = Date.now()
     if (path !== this.now.path) this.asked = null
     this.goal = path
     const ended = this.announce(path, () => turn === this.turn)
@@ -146,10 +153,15 @@ export class Folder {
       // A host may list a name twice, but entries are identified by their names.
       const entries = [...new Map(listed.map((entry) => [entry.name, entry])).values()]
       if (turn !== this.turn) return true // the user has gone on to another folder
+      this.took = Date.now() - begun
       const isSame = path === this.now.path
       if (!isSame) ++this.choices
       const before = this.rows()
-      this.use.setState({ path, realPath, entries, problem: null, ...(!isSame && { naming: null }) })
+      this.use.setState({
+        ...{ path, realPath, entries },
+        ...(!keepsProblem && { problem: null }),
+        ...(!isSame && { naming: null }),
+      })
       const rows = this.rows()
       const choice = isSame
         ? kept(this.now.choice, before, rows)
@@ -265,9 +277,14 @@ export class Folder {
   passKeysOn = () => repeatKeys(() => this.held.shift())
 
   /** Reloads the folder, unless the user is opening another one. If none is shown yet, opens the home folder. */
-  async refresh() {
+  async refresh(keepsProblem = false) {
     const path = this.now.path ?? this.now.home
-    if (path !== null && (this.goal ?? path) === path) await this.go(path)
+    if (path !== null && (this.goal ?? path) === path) await this.go(path, undefined, keepsProblem)
+  }
+
+  /** Shows what other windows and programs have changed meanwhile. */
+  async lookAgain() {
+    if (this.took < quick) await this.refresh(true)
   }
 
   /** Cancels opening a folder or a file. */
@@ -305,7 +322,7 @@ export class Folder {
       await new Promise((resolve) => setTimeout(resolve, Math.max(soon, took * 3))) // large folders reload less often
       this.isStale = false
       const begun = Date.now()
-      await this.refresh()
+      await this.refresh(true)
       took = Date.now() - begun
     }
     this.catchingUp = false
