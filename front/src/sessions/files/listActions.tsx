@@ -46,8 +46,8 @@ function askToRemove(tab: SessionTab, side: SideName) {
         isStopped = true
         return folder.files.stopRemoving(paths)
       }
-      // Root's deletions are scripts on the host, and those that have begun go on.
-      const canStop = paths.length > atOnce || !ownerOf(tab, side).isRoot
+      // Root's deletions are scripts on the host. Those that have begun can't be stopped.
+      const canStop = !ownerOf(tab, side).isRoot || paths.length > atOnce
       await folder.act("Deleting", work, undefined, canStop ? stop : undefined)
     }
     return (
