@@ -2,7 +2,8 @@ import { type SessionTab, call, kindOf } from "../../backend"
 import { until } from "../../ui/stores"
 import { changeTab, tabNow, useWorkspace } from "../../workspace/workspace"
 import { connectAsOf, overridesFor } from "../connecting/connectAs"
-import { releaseFiles, replaceSession, serverNow } from "../files/sessions"
+import { releaseFiles, replaceSession } from "../files/sessions"
+import { serverNow } from "../terminal/terminalOn"
 
 /** Reopens an editor's lost file session, also for other editors that used it. Returns whether that worked. If a secret
  *  is missing, the user is asked for it. */

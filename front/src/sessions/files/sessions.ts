@@ -2,12 +2,12 @@ import { type SessionState, type SessionTab, call, kindOf } from "../../backend"
 import { closeQuestion, closeQuestionsOf } from "../../ui/questions"
 import { until, watch } from "../../ui/stores"
 import { hostUsed } from "../../vault/hosts/changeHost"
-import { useHosts } from "../../vault/hosts/store"
 import { changeTab, isRoot, openTab, panesHere, tabNow, useWorkspace } from "../../workspace/workspace"
 import { cancelConnecting } from "../connecting/connection"
 import { followConnections } from "../connecting/paneConnections"
 import { connectAsOf, overridesFor } from "../connecting/connectAs"
 import { offerAgain } from "./copying"
+import { serverNow } from "../terminal/terminalOn"
 import { hearDrops } from "./dragging"
 import { filesOf } from "./filesOf"
 import { deleteOldLists, listsOf, showArrival } from "./lists"
@@ -23,13 +23,6 @@ export function openFiles(hostId: string, terminal?: SessionTab) {
   const { metadata, ...tab } = filesOf(hostId, terminal && connectAsOf(terminal))
   const currentDirectory = terminal?.metadata.currentDirectory ?? null
   return openTab({ ...tab, id, metadata: { ...metadata, currentDirectory } })
-}
-
-/** Returns the server that a new session of a host is on, for the tab's metadata. The user may have edited the host's
- *  address since the last one. */
-export function serverNow(hostId: string) {
-  const host = useHosts.getState().hosts.get(hostId)
-  return host && { hostname: host.host, port: host.port }
 }
 
 /** Connects or reconnects a pane. The tab keeps the lost session's id until then, so that its transfers can continue in

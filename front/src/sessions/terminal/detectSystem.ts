@@ -7,9 +7,10 @@ const asked = new Set<string>()
 
 /** Detects the operating system of a host, and saves it with the host. A host that has no answer isn't asked again: it
  *  may run the same program for each request, for example a backup. */
-async function detectSystem({ hostId, sshSessionId }: SessionTab) {
+async function detectSystem({ hostId, sshSessionId, metadata }: SessionTab) {
   const host = useHosts.getState().hosts.get(hostId!)
   if (!host || host.os?.id === "unknown") return
+  if (host.host !== metadata.hostname || host.port !== metadata.port) return // edited since it connected
   const name = `${host.id} ${host.host}:${host.port}`
   if (asked.has(name)) return
   asked.add(name)

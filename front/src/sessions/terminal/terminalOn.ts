@@ -3,13 +3,19 @@ import { userOn } from "../../vault/hosts/signIn"
 import { hostDeleted, useHosts } from "../../vault/hosts/store"
 import { asSaved } from "../connecting/connectAs"
 
+/** Returns the server that a new session of a host is on, for the tab's metadata. The user may have edited the host's
+ *  address since the last one. */
+export function serverNow(hostId: string) {
+  const host = useHosts.getState().hosts.get(hostId)
+  return host && { hostname: host.host, port: host.port }
+}
+
 /** Returns a tab that connects to a host when it's first shown, with the user's choices for this connection. */
 export function terminalOn(hostId: string, chosen = asSaved): NewTab & TabUpdates {
   const host = useHosts.getState().hosts.get(hostId)
   if (!host) throw hostDeleted
   const metadata = {
-    hostname: host.host,
-    port: host.port,
+    ...serverNow(hostId),
     username: userOn(host),
     hostIcon: host.icon ?? null,
     connectAs: chosen === asSaved ? null : JSON.stringify(chosen),

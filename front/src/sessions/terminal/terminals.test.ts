@@ -105,8 +105,13 @@ test("a host is asked for its system only after a line was typed there, and not 
   typeInto(id, "l")
   expect(asked).not.toHaveBeenCalled()
   typeInto(id, "\r")
-  expect(asked).toHaveBeenCalled()
+  expect(asked).toHaveBeenCalledOnce()
   await vi.waitFor(async () => expect((await storedHost(hostId)).os).toEqual({ id: "unknown" }))
+
+  const backup = { ...draft, name: "backup", folderId: null, jumpHostIds: [], tags: [] }
+  await saveHost(hostId, { ...backup, host: "new address" })
+  typeInto(id, "l\r") // on the old server
+  expect(asked).toHaveBeenCalledOnce()
   spy.mockRestore()
 })
 

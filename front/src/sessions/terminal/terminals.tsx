@@ -13,6 +13,7 @@ import { connectedAgain, describeEnd, notify, useNotices } from "./notices"
 import { followLogs, noteLog } from "./SessionLog"
 import { Screen } from "./screen"
 import { noteTyped } from "./detectSystem"
+import { serverNow } from "./terminalOn"
 import { giveToAll, updateLeftOut } from "./typingInAll"
 
 const screens = new Map<string, Screen>()
@@ -105,10 +106,10 @@ export async function clearTerminal({ id: pane, sshSessionId }: SessionTab) {
 /** Starts a session below the existing lines. */
 export async function connect(pane: string) {
   const sessionId = crypto.randomUUID()
-  const formerSessionId = tabNow(pane)?.sshSessionId
+  const { sshSessionId: formerSessionId, hostId } = tabNow(pane) ?? {}
   typedAhead.delete(pane)
   closeQuestion(pane)
-  const metadata = { errorMessage: null, errorKind: null, logFailure: null }
+  const metadata = { ...serverNow(hostId ?? ""), errorMessage: null, errorKind: null, logFailure: null }
   await changeTab(pane, { sshSessionId: sessionId, status: "connecting", metadata })
   await until(useWorkspace, ({ tabs }) => !tabs[pane] || tabs[pane].sshSessionId === sessionId)
   const tab = tabNow(pane)

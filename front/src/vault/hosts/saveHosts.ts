@@ -83,11 +83,12 @@ async function storeHosts(drafts: ReadonlyMap<string, HostDraft>) {
     return { entry, folderId, open: async () => placed(info, { folderId }) }
   }
   const change = async (old: Host, { folderId, ...changes }: HostDraft) => {
-    // The saved host key belongs to the server at the old address, and so does a password that was only typed.
+    // The saved host key and system are those of the server at the old address, and so is a password that was only
+    // typed.
     const moved = endpointOf(old) !== endpointOf(changes)
     const entry = await changeEntry("host", userId, old.id, {
       ...changes,
-      ...(moved && { serverFingerprint: null }),
+      ...(moved && { serverFingerprint: null, os: null }),
     })
     const open = async (): Promise<Host> => {
       if (moved) {

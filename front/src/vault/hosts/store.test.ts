@@ -117,14 +117,16 @@ test.each([
   expect((await row(id)).password).toBe(password)
 })
 
-test("a new address deletes the saved host key, and a new name doesn't", async () => {
+test("a new address deletes the saved host key and system, and a new name doesn't", async () => {
   await loadHosts("me")
   const id = await saveHost(null, draft)
+  const os = { id: "debian" }
   await keepHostKey(id, "SHA256:known")
+  await saveSystem(id, os)
   await saveHost(id, { ...draft, name: "renamed", host: "WEB.example.com " })
-  expect((await row(id)).serverFingerprint).toBe("SHA256:known")
+  expect(await row(id)).toMatchObject({ serverFingerprint: "SHA256:known", os })
   await saveHost(id, { ...draft, port: 2222 })
-  expect((await row(id)).serverFingerprint).toBeNull()
+  expect(await row(id)).toMatchObject({ serverFingerprint: null, os: null })
 })
 
 test("a host key and a system that are saved at the same time are both kept", async () => {
