@@ -13,6 +13,8 @@ using ConnectFault = ConnectError::Kind;
 
 constexpr Log log{"vostel_lib::ssh::commands"}, session_log{"vostel_lib::ssh::session"};
 
+constexpr const char* leads_elsewhere = "The host now leads to another server or account. Reconnect.";
+
 constexpr std::chrono::seconds longest_goodbye{5};
 /// Used even if the user has turned off keep-alive for terminals. Nobody watches tunnels and agents'
 /// connections, so they must detect a dead connection themselves.
@@ -74,6 +76,8 @@ Task<Result<std::shared_ptr<Connection>, ConnectError>> Connector::open(ConnectI
   }
   auto connection = CO_TRY(std::move(*connected));
   if (!scope_.is_open()) co_return failed(ConnectFault::account_changed, scope_.require_open().error().text);
+  // The user may have edited the host while a question about it was open.
+  if (!is_current(*connection)) co_return failed(ConnectFault::connection, leads_elsewhere);
   std::erase_if(open_, [](auto& other) { return other.expired(); });
   open_.push_back(connection);
   co_return connection;
@@ -86,7 +90,7 @@ Task<Result<std::shared_ptr<Connection>, ConnectError>> Connector::open_another(
   auto another = CO_TRY(co_await open(std::move(input), purpose, asker));
   if (another->username() == like.username() && another->ssh().host_key() == like.ssh().host_key())
     co_return another;
-  co_return failed(ConnectFault::refused, "The host now leads to another server or account. Reconnect.");
+  co_return failed(ConnectFault::refused, leads_elsewhere);
 }
 
 Task<Result<std::shared_ptr<Connection>, ConnectError>> Connector::connect(const ConnectInput& input,

@@ -46,8 +46,8 @@ class Connector {
   };
   Connector(account::Scope& scope, States states) : scope_(scope), states_(std::move(states)) {}
 
-  /// Connects and signs in. Always opens a new connection; a caller that wants to share one passes it on. The
-  /// asker must outlive the task.
+  /// Connects and signs in. Always opens a new connection; a caller that wants to share one passes it on.
+  /// Fails if the host's entry leads elsewhere by then. The asker must outlive the task.
   Task<Result<std::shared_ptr<Connection>, ConnectError>> open(ConnectInput input, Purpose purpose,
                                                                Asker& asker);
 

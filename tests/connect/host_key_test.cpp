@@ -221,7 +221,8 @@ TEST_F(HostKeys, BelongToTheAddressBehindItsJumpHosts) {
   }
 }
 
-/// If a host's address is changed while the question is open, the old server's key must not be saved for it.
+/// If a host's address is changed while the question is open, the old server's key must not be saved for it,
+/// and nobody expects to be connected to the old server.
 TEST_F(HostKeys, ArentSavedWhenTheHostsAddressHasChanged) {
   set_policy("always");
   answer = [&](auto&) {
@@ -230,7 +231,7 @@ TEST_F(HostKeys, ArentSavedWhenTheHostsAddressHasChanged) {
     add(std::move(moved));
     return true;
   };
-  EXPECT_EQ(connect(false), "");
+  EXPECT_EQ(connect(false), "Failed to connect: The host now leads to another server or account. Reconnect.");
   EXPECT_EQ(hosts().find("box")->serverFingerprint, std::nullopt);
   EXPECT_EQ(take("ssh-fingerprint-saved-box").size(), 0);
 }
