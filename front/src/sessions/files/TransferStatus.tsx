@@ -26,7 +26,7 @@ export function TransferStatus({ pane, sessionId, host, inUse }: TransferStatusP
   const open = !!list
   const choose = (chosen: string | undefined) => useOpenTransfers.setState({ [pane]: { chosen } })
   const close = () => useOpenTransfers.setState({ [pane]: undefined })
-  const ask = () => choose([...tally.asking.keys()][0])
+  const ask = () => choose([...tally.asking.keys()][0] ?? tally.finished().failed[0]?.id)
   const toggle = () => (open ? close() : ask())
   // Offered in the whole pane, so that the shortcut also works while a list has the focus.
   const actions = useActions(() => [
