@@ -113,6 +113,10 @@ export const transfers = (emit: Emit): Answers => {
   return {
     sftp_enqueue_upload: enqueue("upload"),
     sftp_enqueue_download: enqueue("download"),
+    "sftp.enqueue_files"({ sessionId, direction, files }) {
+      for (const file of files) enqueue(direction)({ sessionId, ...file })
+      return []
+    },
     sftp_list_jobs: ({ sessionId }) => [...jobs.values()].filter(ofSession(sessionId)),
     sftp_list_transfer_batches: ({ sessionId }) => batches.filter(ofSession(sessionId)),
     sftp_clear_finished_jobs() {

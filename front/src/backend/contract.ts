@@ -308,6 +308,9 @@ export interface Commands {
   settings_decrypt(args: { record: EncryptedSettingsRecord; expectedUserId: string }): string
   /** Called when the user has confirmed the key of a session's host: see `PasswordRequired`. */
   "sftp.confirm_host_key"(args: { sessionId: string; fingerprint: string }): null
+  /** Queues many files, which goes on if the page closes. Returns the positions of those that aren't queued;
+   *  the command for a single file says why. */
+  "sftp.enqueue_files"(args: { sessionId: string; direction: TransferDirection; files: FileToCopy[] }): number[]
   /** Returns the hosts' files of which a vault, even a locked one, has edited copies that weren't uploaded.
    *  accounts_remove deletes them. */
   "sftp.list_unsaved_copies"(args: { userId: string }): PagePath[]
@@ -1513,6 +1516,12 @@ export interface Fido2KeyGenOptions {
 }
 
 export type FileAccess = "none" | "read" | "readWrite"
+
+/** A file that a page wants to copy. */
+export interface FileToCopy {
+  localPath: PagePath
+  remotePath: PagePath
+}
 
 export interface Filter {
   name: string

@@ -2,6 +2,7 @@
 #include "sessions/files/commands.h"
 #include "sessions/files/local_work.h"
 #include "sessions/files/prepare_folder.h"
+#include "sessions/files/side_by_side.h"
 #include "sessions/files/watched_copies.h"
 #include "update/mandatory_gate.h"
 
@@ -17,6 +18,54 @@ Task<SftpResult<std::optional<Attributes>>> look_at_source(std::shared_ptr<Files
   co_return *found;
 }
 
+/// A file that a page wants to copy.
+struct FileToCopy {
+  PagePath localPath, remotePath;
+};
+BOOST_DESCRIBE_STRUCT(FileToCopy, (), (localPath, remotePath))
+
+/// What transfers are made from.
+struct Parties {
+  const FileSessions& sessions;
+  const WatchedCopies& copies;
+  TransferQueue& transfers;
+  std::string session_id;
+};
+
+Task<SftpResult<std::string>> enqueue_upload(Parties parties, FileToCopy file,
+                                             std::optional<ConflictPolicy> policy,
+                                             std::optional<std::string> batch) {
+  auto& [sessions, copies, transfers, session_id] = parties;
+  auto session = CO_TRY(sessions.find(session_id));
+  bool as_root = session->root_access() || copies.is_roots(session_id, file.localPath.bytes);
+  auto local = std::make_shared<LocalFiles>();
+  auto look = look_at_source(local, file.localPath.bytes, "Directory transfer not supported yet.");
+  auto source = CO_TRY((co_await run_here(looking, local, std::move(look))).value_or(std::nullopt));
+  co_return transfers.add(session_id, TransferDirection::upload,
+                          {.local_path = file.localPath.bytes,
+                           .remote_path = file.remotePath.bytes,
+                           .source = source,
+                           .as_root = as_root},
+                          policy, std::move(batch));
+}
+
+Task<SftpResult<std::string>> enqueue_download(Parties parties, FileToCopy file,
+                                               std::optional<std::string> batch) {
+  auto& [sessions, copies, transfers, session_id] = parties;
+  CO_TRY(reject_parent_traversal(file.localPath.bytes));
+  auto session = CO_TRY(sessions.find(session_id));
+  bool as_root = session->root_access();
+  auto source = CO_TRY(
+      co_await rt::on(file_strand(), look_at_source(session->files(), file.remotePath.bytes,
+                                                    "Use enqueue_directory_download for directories.")));
+  co_return transfers.add(session_id, TransferDirection::download,
+                          {.local_path = file.localPath.bytes,
+                           .remote_path = file.remotePath.bytes,
+                           .source = source,
+                           .as_root = as_root},
+                          {}, std::move(batch));
+}
+
 Task<Result<std::string>> sftp_enqueue_upload(const update::MandatoryGate& updates,
                                               const FileSessions& sessions, const WatchedCopies& copies,
                                               TransferQueue& transfers, std::string sessionId,
@@ -24,43 +73,42 @@ Task<Result<std::string>> sftp_enqueue_upload(const update::MandatoryGate& updat
                                               std::optional<std::string> parentBatchId,
                                               std::optional<ConflictPolicy> conflictPolicy) {
   CO_TRY(co_await updates.check_mandatory_update_gate("file upload"));
-  auto enqueue = [&]() -> Task<SftpResult<std::string>> {
-    auto session = CO_TRY(sessions.find(sessionId));
-    bool as_root = session->root_access() || copies.is_roots(sessionId, localPath.bytes);
-    auto local = std::make_shared<LocalFiles>();
-    auto look = look_at_source(local, localPath.bytes, "Directory transfer not supported yet.");
-    auto source = CO_TRY((co_await run_here(looking, local, std::move(look))).value_or(std::nullopt));
-    co_return transfers.add(sessionId, TransferDirection::upload,
-                            {.local_path = localPath.bytes,
-                             .remote_path = remotePath.bytes,
-                             .source = source,
-                             .as_root = as_root},
-                            conflictPolicy, parentBatchId);
-  };
-  co_return answer("Failed to enqueue upload: ", co_await enqueue());
+  co_return answer("Failed to enqueue upload: ",
+                   co_await enqueue_upload({sessions, copies, transfers, sessionId}, {localPath, remotePath},
+                                           conflictPolicy, parentBatchId));
 }
 
 Task<Result<std::string>> sftp_enqueue_download(const update::MandatoryGate& updates,
-                                                const FileSessions& sessions, TransferQueue& transfers,
-                                                std::string sessionId, PagePath remotePath,
-                                                PagePath localPath,
+                                                const FileSessions& sessions, const WatchedCopies& copies,
+                                                TransferQueue& transfers, std::string sessionId,
+                                                PagePath remotePath, PagePath localPath,
                                                 std::optional<std::string> parentBatchId) {
   CO_TRY(co_await updates.check_mandatory_update_gate("file download"));
-  auto enqueue = [&]() -> Task<SftpResult<std::string>> {
-    CO_TRY(reject_parent_traversal(localPath.bytes));
-    auto session = CO_TRY(sessions.find(sessionId));
-    bool as_root = session->root_access();
-    auto source = CO_TRY(
-        co_await rt::on(file_strand(), look_at_source(session->files(), remotePath.bytes,
-                                                      "Use enqueue_directory_download for directories.")));
-    co_return transfers.add(sessionId, TransferDirection::download,
-                            {.local_path = localPath.bytes,
-                             .remote_path = remotePath.bytes,
-                             .source = source,
-                             .as_root = as_root},
-                            {}, parentBatchId);
+  co_return answer("Failed to enqueue download: ",
+                   co_await enqueue_download({sessions, copies, transfers, sessionId},
+                                             {localPath, remotePath}, parentBatchId));
+}
+
+/// Queues many files, which goes on if the page closes. Returns the positions of those that aren't queued;
+/// the command for a single file says why.
+Task<Result<std::vector<size_t>>> sftp_enqueue_files(const update::MandatoryGate& updates,
+                                                     const FileSessions& sessions,
+                                                     const WatchedCopies& copies, TransferQueue& transfers,
+                                                     std::string sessionId, TransferDirection direction,
+                                                     std::vector<FileToCopy> files) {
+  constexpr size_t most_at_once = 100;
+  bool uploads = direction == TransferDirection::upload;
+  CO_TRY(co_await updates.check_mandatory_update_gate(uploads ? "file upload" : "file download"));
+  Parties parties{sessions, copies, transfers, sessionId};
+  std::vector<size_t> refused;
+  auto enqueue = [&](const FileToCopy& file) -> Task<SftpResult<void>> {
+    auto job =
+        co_await (uploads ? enqueue_upload(parties, file, {}, {}) : enqueue_download(parties, file, {}));
+    if (!job) refused.push_back(size_t(&file - files.data()));
+    co_return SftpResult<void>();
   };
-  co_return answer("Failed to enqueue download: ", co_await enqueue());
+  (void)co_await side_by_side(files, most_at_once, enqueue);
+  co_return refused;
 }
 
 /// Prepares a folder and adds it to the queue.
@@ -157,6 +205,7 @@ void add_transfer_commands(bridge::Commands& commands) {
       {"sessionId", "localPath", "remotePath", "parentBatchId", "conflictPolicy"});
   add("sftp_enqueue_download", sftp_enqueue_download,
       {"sessionId", "remotePath", "localPath", "parentBatchId"});
+  add("sftp.enqueue_files", sftp_enqueue_files, {"sessionId", "direction", "files"});
   add("sftp_enqueue_directory_upload", sftp_enqueue_directory_upload,
       {"sessionId", "localPath", "remotePath", "partsMayFail"});
   add("sftp_enqueue_directory_download", sftp_enqueue_directory_download,

@@ -148,6 +148,26 @@ TEST_F(FileSessionsPage, RemovesUnfinishedUploadsWhenTheUserSignsOut) {
   EXPECT_TRUE(fs::is_empty(server.home() / "target"));
 }
 
+TEST_F(FileSessionsPage, QueuesManyFilesAndSaysWhichMustBeCopiedOneByOne) {
+  json::value session = open().at("sessionId");
+  std::string home = server.home();
+  for (auto& name : {"/a", "/b"}) std::ofstream(home + name) << name;
+  fs::create_directory(home + "/folder");
+  for (std::string direction : {"upload", "download"}) {
+    auto [from, to] =
+        direction == "upload" ? std::pair("localPath", "remotePath") : std::pair("remotePath", "localPath");
+    json::array files;
+    for (std::string name : {"/a", "/folder", "/b"})
+      files.push_back({{from, home + name}, {to, home + name + " after " + direction}});
+    auto refused = backend.call("sftp.enqueue_files",
+                                {{"sessionId", session}, {"direction", direction}, {"files", files}});
+    EXPECT_EQ(refused, (json::array{1}));
+    for (std::string name : {"/a", "/b"})
+      while (!fs::exists(home + name + " after " + direction))
+        std::this_thread::sleep_for(std::chrono::milliseconds(5));
+  }
+}
+
 TEST_F(FileSessionsPage, ContinuesTransfersAfterReconnecting) {
   std::string file = server.home() / "large";
   std::ofstream(file).close();

@@ -135,6 +135,15 @@ test("a file that was read before its editor opened isn't read again, unless it'
   expect(reads()).toBe(1)
 })
 
+test("text that is typed while its file is reloaded stays", async () => {
+  Object.assign(editorOn(pane), { content: "theirs" })
+  await save(pane)
+  const reloading = loadAgain(pane)
+  Object.assign(editorOn(pane), { content: "theirs, typed on" })
+  await reloading
+  expect(editorOn(pane).content).toBe("theirs, typed on")
+})
+
 test.each(["editor", "list"])(
   "after its host's address was edited and the %s has reconnected, a file is saved only if the user agrees",
   async (which) => {

@@ -105,9 +105,14 @@ async function readFile({ stat, read }: TextFile): Promise<Read> {
 async function load(pane: string) {
   const editor = editorOn(pane)
   const file = fileNow(pane)
+  const { content: before } = editor
   update(pane, { busy: "loading", trouble: null })
   try {
     const { found, content } = readBefore.get(pane) ?? (await readFile(file))
+    if (editor.loaded && editor.content !== before) {
+      update(pane, { busy: "" })
+      return await checkForChanges(pane) // the user has typed on, so both versions are needed
+    }
     editor.server = file.server
     editor.load(content, found, editor.loaded ? undefined : cursors.use.getState().value[pane])
     update(pane, { busy: "" })

@@ -20,6 +20,7 @@ export async function copyTo(carried: Carried, pane: string, side: SideName, pat
   if (carried.side === side) return fail("You can only copy files between this computer and a host.")
   const { sftpSessionId } = tabNow(side === "remote" ? pane : carried.pane) ?? {}
   if (!sftpSessionId) return fail("The tab you copied these files from is closed.")
+  if (path === undefined && !(await target.arrive())) return
   if (path === undefined && target.now.path === null) return fail("First open the folder to copy to.")
   const direction = side === "remote" ? "upload" : "download"
   await copyEntries(sftpSessionId, direction, carried.entries, path ?? target.now.realPath).catch(fail)
@@ -41,12 +42,37 @@ export async function copyEntries(
   if (copied === last.copy && Date.now() < last.until) return
   const begun = (last = { copy: copied, until: Infinity })
   try {
-    // All at once: if the tab moves, its window may close with this page.
-    await Promise.all(entries.map((entry) => copy(sessionId, direction, entry, folder)))
+    const copyAll = (entries: readonly FileEntry[]) =>
+      Promise.all(entries.map((entry) => copy(sessionId, direction, entry, folder)))
+    const folders = entries.filter(({ isDir }) => isDir)
+    const files = entries.filter(({ isDir }) => !isDir)
+    await Promise.all([copyAll(folders), copyFiles(sessionId, direction, files, folder).then(copyAll)])
   } finally {
     begun.until = Date.now() + twice
   }
 }
+
+/** Copies all files at once, as their tab may leave this window, which may then close. Returns those that must be copied
+ *  one by one: links to folders, and files that are refused. */
+async function copyFiles(
+  sessionId: string,
+  direction: Direction,
+  entries: readonly FileEntry[],
+  folder: string,
+) {
+  if (entries.length < 2) return entries
+  const files = entries.map((entry) => pathsOf(direction, entry, folder))
+  const { rows } = tallyOf(sessionId)
+  for (const paths of files) rows.delete(keyOf({ direction, ...paths })) // earlier attempts that were refused
+  const refused = await call("sftp.enqueue_files", { sessionId, direction, files })
+  redrawTransfers()
+  return refused.map((index) => entries[index]!)
+}
+
+const pathsOf = (direction: Direction, { path, name }: Copied, folder: string) =>
+  direction === "upload"
+    ? { localPath: path, remotePath: inFolder(folder, name) }
+    : { localPath: inFolder(folder, name), remotePath: path }
 
 /** In the back end's words. */
 const needsRoot = "This transfer was started as root. Browse as root, then retry it."
@@ -82,11 +108,7 @@ export async function offerAgain(lost: string, sessionId: string) {
 
 async function copy(sessionId: string, direction: Direction, entry: Copied, folder: string) {
   const tally = tallyOf(sessionId)
-  const target = inFolder(folder, entry.name)
-  const paths =
-    direction === "upload"
-      ? { sessionId, localPath: entry.path, remotePath: target }
-      : { sessionId, localPath: target, remotePath: entry.path }
+  const paths = { sessionId, ...pathsOf(direction, entry, folder) }
   const key = keyOf({ direction, ...paths })
   tally.rows.delete(key) // an earlier attempt that was refused
 

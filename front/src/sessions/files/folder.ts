@@ -92,6 +92,7 @@ export class Folder {
   private typingEnds: ReturnType<typeof setTimeout> | undefined
   /** The folder that is being opened. */
   private goal: string | null = null
+  private going = Promise.resolve(true)
   /** How long the last listing took, in milliseconds. */
   private took = 0
   /** Whether the files can't be reached yet. */
@@ -140,9 +141,18 @@ export class Folder {
     return this.rows().filter(({ name }) => (all.size ? all.has(name) : name === at))
   }
 
+  /** Waits for the folder that is being opened. Returns false if it can't be read. */
+  async arrive(): Promise<boolean> {
+    while (this.goal !== null && this.goal !== this.now.path) if (!(await this.going)) return false
+    return true
+  }
+
   /** Opens a folder. If it can't be read, the list stays as it is and shows why. An older message disappears, unless
    *  `keepsProblem` is set. */
-  async go(path: string, from?: string, keepsProblem = false): Promise<boolean> {
+  go = (path: string, from?: string, keepsProblem = false) =>
+    (this.going = this.open(path, from, keepsProblem))
+
+  private async open(path: string, from: string | undefined, keepsProblem: boolean): Promise<boolean> {
     const turn = ++this.turn
     const begun = Date.now()
     if (path !== this.now.path) this.asked = null

@@ -77,6 +77,7 @@ export async function moveInto(
 /** Moves entries into a folder of the same side, in this pane or another one. */
 export async function moveTo({ pane: from, side, entries }: Carried, pane: string, path?: string) {
   const target = listsOf(pane)[side]
+  if (path === undefined && !(await target.arrive())) return
   const [first] = entries
   const what = entries.length === 1 ? first!.name : counted(entries.length, "item")
   const chosen = path === undefined ? first!.name : undefined

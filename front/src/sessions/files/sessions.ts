@@ -11,7 +11,7 @@ import { serverNow } from "../terminal/terminalOn"
 import { hearDrops } from "./dragging"
 import { filesOf } from "./filesOf"
 import { deleteOldLists, listsOf, showArrival } from "./lists"
-import { keepTransfers, onArrived } from "./transfers"
+import { keepTransfers, onArrived, stopAll } from "./transfers"
 
 /** The ids of the terminal sessions from which panes were opened. */
 const openers = new Map<string, string>()
@@ -106,6 +106,7 @@ export async function releaseFiles(sessionId: string) {
 
 export async function endFiles({ sftpSessionId, status, metadata }: SessionTab) {
   if (sftpSessionId && status === "connecting") await cancelConnecting(sftpSessionId).catch(() => {})
+  if (sftpSessionId) await stopAll(sftpSessionId) // an editor may keep the session
   for (const session of [sftpSessionId, metadata.fileSessionId]) if (session) await releaseFiles(session)
 }
 

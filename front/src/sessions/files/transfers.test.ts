@@ -5,6 +5,7 @@ import { type SessionTab, call, thisWindow } from "../../backend"
 import { useWorkspace } from "../../workspace/workspace"
 import { copyEntries, copyTo, offerAgain } from "./copying"
 import { listsOf } from "./lists"
+import { endFiles } from "./sessions"
 import { followTransfers, onArrived, tallyOf, tryAgain } from "./transfers"
 
 declare const standIn: { emit: (event: string, payload: unknown) => void }
@@ -36,6 +37,37 @@ test("nothing is copied to a list that shows no folder yet", async () => {
   await copyTo({ pane: "files", side: "local", entries: [notes] }, "files", "remote")
   expect(listsOf("files").remote.now.problem).toBe("First open the folder to copy to.")
   expect(invoke).not.toHaveBeenCalledWith("sftp_enqueue_upload", expect.anything())
+
+  // If one is being opened, the copy goes there.
+  const { remote } = listsOf("files")
+  await remote.go("/")
+  remote.go("/srv")
+  await copyTo({ pane: "files", side: "local", entries: [notes] }, "files", "remote")
+  expect(invoke).toHaveBeenCalledWith(
+    "sftp_enqueue_upload",
+    expect.objectContaining({ remotePath: "/srv/notes" }),
+  )
+})
+
+test("closing a list stops its transfers, also if an editor keeps the session", async () => {
+  const tabs = { e: { id: "e", metadata: { fileSessionId: "kept" } } as SessionTab }
+  const stop = followTransfers()
+  useWorkspace.setState({ tabs })
+  standIn.emit("sftp-jobs-changed", [
+    {
+      jobId: "big",
+      sessionId: "kept",
+      direction: "upload",
+      status: "running",
+      localPath: "/a",
+      remotePath: "/a",
+    },
+  ])
+  await expect.poll(() => tallyOf("kept").rows.size).toBe(1)
+  const invoke = vi.spyOn(bridge, "invoke")
+  await endFiles({ sftpSessionId: "kept", status: "connected", metadata: {} } as SessionTab)
+  expect(invoke).toHaveBeenCalledWith("sftp_cancel_job", { jobId: "big" })
+  stop()
 })
 
 test("transfers that don't continue on a host's new server can be retried there", async () => {

@@ -147,6 +147,12 @@ export const pause = ({ id }: Row) => call("sftp_pause_job", { jobId: id })
 export const goOn = ({ id }: Row) => call("sftp_resume_job", { jobId: id })
 export const stop = ({ id }: Row) => call("sftp_cancel_job", { jobId: id })
 
+const unfinishedIn = (sessionId: string) =>
+  [...(tallies.get(sessionId)?.rows.values() ?? [])].filter(({ load }) => load.unfinished)
+
+/** Stops all transfers of a session. */
+export const stopAll = (sessionId: string) => Promise.allSettled(unfinishedIn(sessionId).map(stop))
+
 export async function tryAgain(sessionId: string, { id, again }: Row) {
   if (!again) return call("sftp_retry_job", { jobId: id })
   tallyOf(sessionId).rows.delete(id)
@@ -194,9 +200,7 @@ export function newsOf(all: readonly Tally[]): string {
 
 /** Returns a sentence on the transfers that closing a tab would stop. */
 export function transfersOf({ sftpSessionId, title }: SessionTab) {
-  const rows = [...(tallies.get(sftpSessionId ?? "")?.rows.values() ?? [])].filter(
-    ({ load }) => load.unfinished,
-  )
+  const rows = unfinishedIn(sftpSessionId ?? "")
   if (!rows.length) return undefined
   const directions = new Set(rows.map(({ load }) => load.direction))
   const way = directions.size > 1 ? "with" : directions.has("upload") ? "to" : "from"
