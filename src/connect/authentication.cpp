@@ -272,7 +272,8 @@ class SignIn {
     has_sent_ = answers->asked;
     bool is_last = !std::ranges::count(answer->remaining, "password");
     if (!answer->signed_in && !answer->partial && is_last) {
-      if (answers->asked) want_password();
+      // Not if the host asked only for something else.
+      if (answers->asked || !answers->rounds) want_password();
       co_return sign_in_failed(context_.messages.explain("Keyboard-interactive authentication failed", true));
     }
     co_return answer;

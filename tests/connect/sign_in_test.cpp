@@ -82,6 +82,8 @@ TEST_F(SignIn, UsesTheMethodsThatEachServerRequires) {
            {"", false, identity, "wrong",
             "The server refused the password. Offered: publickey, password, keyboard-interactive",
             "password"},
+           {"UsePAM no\nAuthenticationMethods keyboard-interactive", false, identity, "wrong",
+            "Keyboard-interactive authentication failed", "password"},
            {"AuthenticationMethods keyboard-interactive", false, identity, "wrong",
             "Keyboard-interactive authentication failed", "password"},
            {"AuthenticationMethods password", false, identity, "wrong",
