@@ -136,13 +136,15 @@ Task<Answered<std::vector<SecureString>>> answer_prompts(std::shared_ptr<Passwor
   co_return co_await answers->answer(std::move(request));
 }
 
-Task<Answered<Bytes>> sign_with_security_key(SignWithSecurityKey sign, SecurityKeyRequest request,
-                                             std::string algorithm, Bytes data) {
+Task<Answered<Bytes>> sign_with_security_key(wire::ssh::Connection* connection, SignWithSecurityKey sign,
+                                             SecurityKeyRequest request, std::string algorithm, Bytes data) {
   log.info("[SSH Auth] [FIDO2] Signing {} bytes with a {} key", data.size(), algorithm);
   request.challenge = std::move(data);
-  auto signature = co_await sign(std::move(request));
-  if (!signature) co_return wire::ssh::fail(SshError::Kind::signer, std::move(signature.error().text));
-  auto blob = convert_sk_signature(algorithm, *signature);
+  // The server may not wait as long as the user takes.
+  auto signature = co_await rt::unless(connection->ended(), sign(std::move(request)));
+  if (!signature) co_return std::unexpected(*connection->end_reason());
+  if (!*signature) co_return wire::ssh::fail(SshError::Kind::signer, std::move(signature->error().text));
+  auto blob = convert_sk_signature(algorithm, **signature);
   if (!blob) co_return wire::ssh::fail(SshError::Kind::signer, std::move(blob.error().text));
   co_return std::move(*blob);
 }
@@ -386,8 +388,8 @@ class SignIn {
                                .session_id = context_.listener.session_id};
     auto answer = co_await connection_.sign_in(
         credential_.username,
-        wire::ssh::ForeignKey{key.key,
-                              std::bind_front(sign_with_security_key, context_.sign, std::move(request))});
+        wire::ssh::ForeignKey{key.key, std::bind_front(sign_with_security_key, &connection_, context_.sign,
+                                                       std::move(request))});
     if (!answer) {
       auto text = answer.error().with_causes();
       log.error("[SSH Auth] [FIDO2] Authentication failed: {}", text);

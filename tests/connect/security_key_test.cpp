@@ -109,13 +109,17 @@ TEST_F(SecurityKey, GeneratesKeysThatWorkHereAndInOpenSsh) {
 }
 
 /// Sign-in fails, and the device is ready for the next one.
-TEST_F(SecurityKey, EndsItsPromptWhenSignInIsCancelled) {
+TEST_F(SecurityKey, EndsItsPromptWhenSignInIsCancelledOrTheServerCloses) {
   auto server = serve(generate({{"keyType", "sk-ed25519"}}));
   device.touch_by_hand();
   when_asked_to_touch = [&] { rt::spawn(back_end, cancel_soon()); };
   EXPECT_EQ(error_of(to("sk-ed25519")), "Connection cancelled");
   EXPECT_TRUE(device.wait_until_blinking(false));
   EXPECT_TRUE(touch.expired());
+
+  when_asked_to_touch = [&] { server->drop_connections(); };
+  EXPECT_THAT(error_of(to("sk-ed25519")), HasSubstr("The server closed the connection"));
+  EXPECT_TRUE(device.wait_until_blinking(false));
 
   std::thread user;
   when_asked_to_touch = [&] {
