@@ -7,7 +7,7 @@ import { KeyGone } from "./KeyGone"
 import { SignIn } from "./SignIn"
 import { type ConnectAs, asSaved } from "./connectAs"
 import { useProgress } from "./connection"
-import { forgetSecret, keyGone, missingSecret, sayGone, sayUngiven } from "./secrets"
+import { awaitSecret, forgetSecret, keyGone, missingSecret, sayGone, sayUngiven } from "./secrets"
 
 /** A connection that failed. */
 interface Refusal {
@@ -58,11 +58,14 @@ export async function askWhatHelps(refusal: Refusal): Promise<void> {
     await forgetSecret(secret)
     await giveUp(sayUngiven(why, kind))
   })
-  return ask(() => (
+  const again = closing(() => connect())
+  const stop = awaitSecret(secret, again)
+  await ask(() => (
     <SignIn
       {...{ pane: place, secret, steps, message: wanted.message, notice: wanted.notice }}
-      connect={closing(() => connect())}
+      connect={again}
       giveUp={cancel}
     />
   ))
+  stop()
 }

@@ -1,9 +1,10 @@
-import { expect, test } from "vitest"
+import { expect, test, vi } from "vitest"
 
 import { type Host, useHosts } from "../../vault/hosts/store"
 import { useKeys } from "../../vault/keys/store"
 import type { ErrorKind } from "../../backend"
-import { giveSecret, keyGone, missingSecret, replacesSaved } from "./secrets"
+import { asSaved } from "./connectAs"
+import { awaitSecret, giveSecret, keyGone, missingSecret, replacesSaved, secretAccepted } from "./secrets"
 
 const host = (id: string, more: Partial<Host>): [string, Host] => [
   id,
@@ -79,4 +80,19 @@ test("a password that replaces a rejected one in the vault is saved there too, e
   expect(replacesSaved(typed)).toBe(false)
   await giveSecret(typed, "mistyped", true)
   expect(replacesSaved(typed)).toBe(true)
+})
+
+test("panes that ask for the same password connect once a host has accepted it", async () => {
+  const wanted = (hostId: string) =>
+    missingSecret({ connectionId: "", hostId, secret: "password", keyId: null })!
+  const same = vi.fn()
+  const other = vi.fn()
+  awaitSecret(wanted("plain"), same)
+  awaitSecret(wanted("known"), other)
+  awaitSecret(wanted("plain"), other)() // the question has been closed
+  const typed = { ...wanted("plain"), change: async () => {}, accepted: async () => {} }
+  await giveSecret(typed, "secret", false)
+  await secretAccepted("plain", asSaved, performance.now())
+  expect(same).toHaveBeenCalledOnce()
+  expect(other).not.toHaveBeenCalled()
 })

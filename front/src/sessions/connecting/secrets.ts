@@ -67,7 +67,18 @@ export async function secretAccepted(hostId: string, { identities }: ConnectAs, 
     if (secret.host.id === hostId && secret.as === identities[hostId] && secret.since <= begun) {
       untried.delete(id)
       await secret.accepted(secret.save)
+      for (const other of [...waiting]) if (other.id === id) other.connect()
     }
+}
+
+/** The panes that ask for a secret. */
+const waiting = new Set<{ id: string; connect: () => unknown }>()
+
+/** Calls `connect` once a host has accepted the same secret in another pane, until the returned function is called. */
+export function awaitSecret({ what, host, as }: Secret, connect: () => unknown) {
+  const pane = { id: idOf(what, host.id, as), connect }
+  waiting.add(pane)
+  return () => waiting.delete(pane)
 }
 
 /** Returns a host with the identity that was chosen for this connection, if any, in place of its saved sign-in
