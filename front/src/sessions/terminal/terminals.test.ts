@@ -24,6 +24,7 @@ vi.mock("./screen", () => ({
     constructor(readonly tell: object) {}
     type = vi.fn()
     size = { cols: 80, rows: 24 }
+    isFullScreen = () => false
     listen() {}
     lines = () => ({})
     dispose() {}
@@ -374,4 +375,19 @@ test("a tab that is closed while it connects leaves no notice", async () => {
   await call("session_close_tab", { tabId: id })
   await new Promise((resolve) => setTimeout(resolve, 200))
   expect(useNotices.getState()[id] ?? []).toEqual([])
+})
+
+test("a shell learns only of the size at which the user stops resizing", async () => {
+  const id = await open(await host("web"))
+  await becomes(id, "connected")
+  const invoke = vi.spyOn(window.__VOSTEL__, "invoke")
+  const screen = screenOf(id) as unknown as { size: object; tell: { resized: () => void } }
+  for (const cols of [70, 60, 90]) {
+    screen.size = { cols, rows: 24 }
+    screen.tell.resized()
+  }
+  const told = () => invoke.mock.calls.filter(([command]) => command === "ssh_resize_terminal")
+  await vi.waitFor(() => expect(told()).toHaveLength(1))
+  expect(told()[0]![1]).toMatchObject({ cols: 90 })
+  invoke.mockRestore()
 })

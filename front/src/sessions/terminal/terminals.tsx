@@ -18,13 +18,23 @@ import { giveToAll, updateLeftOut } from "./typingInAll"
 
 const screens = new Map<string, Screen>()
 
+/** In milliseconds. While the user resizes a window, its size changes with each frame. Shells draw their prompt again for
+ *  each size that they learn of, and erase other lines if it has changed again by then. */
+const rest = 100
+
 /** Returns the screen of a pane. The first call creates it and connects the pane. */
 export function screenOf(pane: string): Screen {
   const old = screens.get(pane)
   if (old) return old
+  let later: ReturnType<typeof setTimeout>
+  const resized = () => {
+    clearTimeout(later)
+    const tell = () => screens.get(pane) === screen && tellSize(pane)
+    later = setTimeout(tell, screen.isFullScreen() ? 0 : rest)
+  }
   const screen = new Screen({
     typed: (text) => isIgnored(text) || giveToAll(pane, (id) => typeInto(id, text)),
-    resized: () => tellSize(pane),
+    resized,
     ended: (end) => notify(pane, { ...describeEnd(end), place: screen.lines() }),
     movedTo: (currentDirectory) => changeTab(pane, { metadata: { currentDirectory } }),
     rang: () => ring(pane),
