@@ -5,6 +5,9 @@ import { lineCount, pasteable } from "./paste"
 import { screenOf } from "./terminals"
 import { giveToAll, receiversOf } from "./typingInAll"
 
+/** The most characters to show. More would stop the page for seconds. */
+const most = 50_000
+
 /** Pastes text into a terminal, and into all others that receive its input. Every paste goes through here. The user
  *  confirms text that a shell would run line by line. */
 export function pasteInto(pane: string, pasted: string) {
@@ -27,7 +30,8 @@ export function pasteInto(pane: string, pasted: string) {
         apart={{ label: "Paste", act: () => (close(), paste()) }}
       >
         <p className="quiet">The host may run each line as soon as it’s pasted.</p>
-        <pre>{text}</pre>
+        <pre>{text.slice(0, most)}</pre>
+        {text.length > most && <p className="quiet">Only the beginning is shown.</p>}
       </Question>
     ),
   })
