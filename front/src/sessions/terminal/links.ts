@@ -9,6 +9,15 @@ export const mayOpen = (address: string) => address.length <= most && /^(https?:
 
 export const openLink = (url: string) => call("opener.open_url", { url }).catch(() => {})
 
+const sign = /[^\s"'!*(){}|\\^<>`]/.source
+const lastSign = /[^\s"':,.!?*(){}|\\^<>`~[\]]/.source
+const inParentheses = `\\(${sign}*\\)`
+/** A link in a text. The library's own expression ends before a parenthesis, which links to wikis often have. */
+export const linkInText = new RegExp(
+  `https?://(?:${sign}|${inParentheses})*(?:${lastSign}|${inParentheses})`,
+  "i",
+)
+
 /** Opens links with Ctrl and a click. While the pointer is on a link, its address is shown below the terminal, as the
  *  host can display any text for it. Returns a function that returns this address, or "". */
 export function openLinks(terminal: Terminal): () => string {
@@ -30,6 +39,6 @@ export function openLinks(terminal: Terminal): () => string {
     label.remove()
   }
   terminal.options.linkHandler = { activate: open, hover, leave, allowNonHttpProtocols: true }
-  terminal.loadAddon(new WebLinksAddon(open, { hover, leave }))
+  terminal.loadAddon(new WebLinksAddon(open, { hover, leave, urlRegex: linkInText }))
   return () => pointedAt
 }

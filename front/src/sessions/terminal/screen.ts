@@ -69,6 +69,7 @@ export class Screen {
     fontFamily,
     fontSize: useTextSize.getState().value,
     scrollback: 10_000, // the back end drops output beyond this: see `Backlog`
+    wordSeparator: " ()[]{}<>'\",`‘’“”|│", // leaves out quotes, and the frames that programs draw
     cursorInactiveStyle: "outline",
     screenReaderMode: useScreenReader.getState().value,
     minimumContrastRatio: 4.5, // some bright colors are too pale on a light background
