@@ -59,7 +59,9 @@ test.concurrent("a reloaded page restores its terminal, and the keyboard to the 
   await openTerminal(app, server)
   await app.strike([keys.control, keys.shift, "r"])
   await app.sees(/[$#]\s[^]*[$#]\s*$/)
-  await app.strike("echo $((6 * 7)) things; cat", [keys.enter])
+  await app.strike("echo $((6 * 7)) things; bash -c 'trap \"echo re''sized\" WINCH; cat; echo t''he end'", [
+    keys.enter,
+  ])
   await app.sees("42 things")
   await app.run("window.requestAnimationFrame = () => 1")
   await app.strike("drawn without a frame")
@@ -73,6 +75,9 @@ test.concurrent("a reloaded page restores its terminal, and the keyboard to the 
   await app.sees("still here é")
   await app.strike(".")
   await app.sees("still here é.")
+  await app.strike([keys.control, "d"], [keys.control, "d"])
+  await app.sees("the end")
+  expect(await app.text()).not.toContain("resized")
 })
 
 test.concurrent("a released key leaves the keyboard to the pane that has just got it", async () => {

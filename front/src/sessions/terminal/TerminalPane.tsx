@@ -33,7 +33,10 @@ export function TerminalPane(props: PaneProps) {
   useLayoutEffect(() => {
     const screen = screenOf(id)
     passKeyboardOn(place.current!, () => screen.focus())
-    screen.show(place.current!).then(() => place.current?.matches(":focus") && screen.focus())
+    screen.show(place.current!).then(() => {
+      tellSize(id)
+      if (place.current?.matches(":focus")) screen.focus()
+    })
     return hearPastes(id, place.current!)
   }, [id])
   useEffect(() => tellSize(id), [sshSessionId, status])

@@ -91,6 +91,8 @@ export class Screen {
     }),
     useScreenReader.subscribe(({ value }) => (this.terminal.options.screenReaderMode = value)),
   ]
+  private measured = () => {}
+  private readonly hasSize = new Promise<void>((resolve) => (this.measured = resolve))
   private sessionId = ""
   private stopListening = () => {}
   private unacknowledged = 0
@@ -153,15 +155,17 @@ export class Screen {
       this.resized.observe(this.element)
     }
     this.fill()
+    this.measured()
   }
 
   focus() {
     this.terminal.focus()
   }
 
+  /** Null until the screen is shown. */
   get size() {
-    const { cols, rows } = this.terminal
-    return { cols, rows }
+    const { element, cols, rows } = this.terminal
+    return element ? { cols, rows } : null
   }
 
   /** Returns whether the program handles the mouse. Clicks with Shift are ours even then. */
@@ -186,6 +190,7 @@ export class Screen {
     this.stopListening()
     this.sessionId = sessionId
     this.redrawing = true
+    await this.hasSize // programs have drawn for it
     const drawn = new Promise<void>((resolve) => {
       this.stopListening = on(`ssh-history-${sessionId}`, (bytes) => {
         this.listen(sessionId) // not earlier: previous output is part of the history
@@ -205,7 +210,7 @@ export class Screen {
 
   /** Returns an element for a notice. It takes up empty lines of its own, which scroll with the output. */
   lines(): HTMLElement {
-    const { cols, rows } = this.size
+    const { cols, rows } = this.terminal
     const height = Math.min(cols < narrow ? 6 : 3, rows - 1) // its first line must stay on the screen
     const place = document.createElement("div")
     place.className = "notice-place"

@@ -101,8 +101,8 @@ function connected(pane: string) {
 
 export function tellSize(pane: string) {
   const { sshSessionId, status } = tabNow(pane) ?? {}
-  if (status === "connected")
-    call("ssh_resize_terminal", { sessionId: sshSessionId!, ...screenOf(pane).size }).catch(() => {})
+  const size = status === "connected" && screenOf(pane).size
+  if (size) call("ssh_resize_terminal", { sessionId: sshSessionId!, ...size }).catch(() => {})
 }
 
 /** Clears a terminal, and the history from which it would be redrawn. Its notices scroll with the lines, so they are
