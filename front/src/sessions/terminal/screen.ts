@@ -189,8 +189,9 @@ export class Screen {
   async redraw(sessionId: string) {
     this.stopListening()
     this.sessionId = sessionId
-    this.redrawing = true
     await this.hasSize // programs have drawn for it
+    if (this.sessionId !== sessionId) return // reconnected meanwhile
+    this.redrawing = true
     const drawn = new Promise<void>((resolve) => {
       this.stopListening = on(`ssh-history-${sessionId}`, (bytes) => {
         this.listen(sessionId) // not earlier: previous output is part of the history
