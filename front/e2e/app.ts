@@ -166,8 +166,9 @@ export class App {
     await until("there is no such window", async () => {
       const handles: string[] = await this.command("GET", "/window/handles")
       for (const handle of handles) {
-        await this.command("POST", "/window", { handle })
-        const id = await this.run("return new URLSearchParams(location.search).get('window')")
+        const id = await this.command("POST", "/window", { handle })
+          .then(() => this.run("return new URLSearchParams(location.search).get('window')"))
+          .catch(() => undefined) // it has closed meanwhile
         if (id === window) return { done: true, state: "" }
       }
       return { done: false, state: handles.join() }

@@ -1,7 +1,7 @@
 import { expect, test } from "vitest"
 
 import { App, keys } from "./app"
-import { createVault, password, save, unlock } from "./vault"
+import { createVault, panelClosed, password, save, unlock } from "./vault"
 
 test("unsaved input is kept until the user discards it, and Enter doesn't remove the vault's password", async () => {
   await using app = await App.start()
@@ -113,12 +113,12 @@ test("a stored password can be removed from its host", async () => {
   await createVault(app)
   await app.type("Address", "root@web-1")
   await app.type("Password", "a secret")
-  await app.press("Save")
-  await app.sees("root@web-1")
+  await save(app)
   await app.strike(keys.f2)
   await app.press("Remove password")
   await app.strike(keys.escape)
   await app.answer("Discard")
+  await panelClosed(app)
   await app.strike(keys.f2)
   await app.press("Remove password")
   await save(app)
