@@ -151,7 +151,9 @@ export function followKeys() {
     if (event.defaultPrevented || event.ctrlKey || event.altKey) return
     if (event.key !== "ContextMenu") return void (actOnKeys(event) || closePanel(event))
     const place = document.activeElement! // read now, as the focus may have just moved here
-    const { left: x, top, bottom } = (chosenRow(place) ?? place).getBoundingClientRect()
+    const row = chosenRow(place)
+    row?.scrollIntoView({ block: "nearest" }) // the user may have scrolled away from it
+    const { left: x, top, bottom } = (row ?? place).getBoundingClientRect()
     openMenu(place, { x, y: Math.min(bottom, top + 44), above: top }, isInList(place))
   }
   const menu = (event: MouseEvent) => {

@@ -20,6 +20,7 @@ export function NameField({ entry: { name, isDir }, done }: NameFieldProps) {
   useLayoutEffect(() => {
     const dot = isDir ? -1 : name.lastIndexOf(".")
     field.current!.focus()
+    field.current!.scrollIntoView({ block: "nearest" }) // the user may have scrolled away from its row
     field.current!.setSelectionRange(0, dot > 0 ? dot : name.length)
   }, [])
 
