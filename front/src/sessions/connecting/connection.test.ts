@@ -26,6 +26,20 @@ test("the question about a host key closes with its answer, but not the next one
   stop()
 })
 
+test("a host key that is trusted in one pane is trusted in all that ask about it", async () => {
+  const panes = ["one", "two", "three"]
+  const stops = panes.map((id) => followConnection({ id, hostId: "mail" }, id))
+  for (const [index, id] of panes.entries()) {
+    const actualFingerprint = index < 2 ? "SHA256:first" : "SHA256:other"
+    standIn.emit(`ssh-fingerprint-mismatch-${id}`, { questionId: id, hostId: "mail", actualFingerprint })
+  }
+  const [first] = useQuestions.getState().questions
+  const { props } = first!.show() as ReactElement<{ answer: (accept: boolean) => Promise<void> }>
+  await props.answer(true)
+  expect(useQuestions.getState().questions.map(({ id }) => id)).toEqual(["three"])
+  stops.forEach((stop) => stop())
+})
+
 test("a host that waits for Enter gets it once the user allows it", async () => {
   const invoke = vi.spyOn(window.__VOSTEL__, "invoke")
   const stop = followConnection({ id: "pane", hostId: "mail" }, "way")

@@ -3,6 +3,7 @@ import { create } from "zustand"
 
 import {
   type AcceptedKey,
+  type HostKeyQuestion,
   type HostMessage,
   type JumpProgress,
   type SecretWanted,
@@ -52,6 +53,24 @@ export function signedIn(connectionId: string, hostId: string) {
   return secretAccepted(hostId, chosen, since)
 }
 
+/** A question of a connection. */
+interface Asked extends OpenQuestion {
+  about: string
+  answer: (accept: boolean) => Promise<void>
+}
+
+/** What the user decides about: the same for several panes that connect to a new host at once. */
+const aboutKey = ({
+  kind,
+  hostId,
+  hostname,
+  port,
+  identityId,
+  actualFingerprint,
+  sendsPassword,
+}: HostKeyQuestion) =>
+  JSON.stringify([kind, hostId, hostname, port, identityId, actualFingerprint, sendsPassword])
+
 /** Shows the progress and the questions of a connection until the returned function is called. Saves the keys that its
  *  hosts have accepted. */
 export function followConnection(
@@ -72,14 +91,22 @@ export function followConnection(
       return { [sessionId]: { ...before, ...news(before) } }
     })
   progress(() => ({}))
-  /** `show` needs a key, so that a second click doesn't answer the next question. */
-  const ask = (questionId: string, show: (answer: (accept: boolean) => Promise<void>) => ReactNode) => {
+  /** `show` needs a key, so that a second click doesn't answer the next question. Open questions with the same `about`
+   *  are accepted together. */
+  const ask = (
+    questionId: string,
+    show: (answer: (accept: boolean) => Promise<void>) => ReactNode,
+    about = questionId,
+  ) => {
     const answer = async (accept: boolean) => {
       await call("ssh_confirm_fingerprint", { connectionId: sessionId, questionId, accept })
       // The next question may already be open when this answer returns.
       if (useQuestions.getState().questions.includes(asked)) closeQuestion(sessionId)
+      const others = useQuestions.getState().questions.filter(({ id }) => id !== sessionId) as Asked[]
+      const same = accept && others.find((other) => other.about === about)
+      if (same) await same.answer(true).catch(() => {}) // its connection may have ended
     }
-    const asked: OpenQuestion = { id: sessionId, place: pane, show: () => show(answer) }
+    const asked: Asked = { id: sessionId, place: pane, show: () => show(answer), about, answer }
     openQuestion(asked)
   }
   const hosts = [...jumpHostsOf(hostId!, useHosts.getState().hosts), hostId!]
@@ -104,9 +131,11 @@ export function followConnection(
       if (id) ask(id, (answer) => <HostWaits key={id} {...{ pane, messages, answer, giveUp }} />)
     }),
     on(`ssh-fingerprint-mismatch-${sessionId}`, (question) =>
-      ask(question.questionId, (answer) => (
-        <HostKey key={question.questionId} {...{ question, pane, answer }} />
-      )),
+      ask(
+        question.questionId,
+        (answer) => <HostKey key={question.questionId} {...{ question, pane, answer }} />,
+        aboutKey(question),
+      ),
     ),
     on("ssh-secret-wanted", (wanted) => wanted.connectionId === sessionId && progress(() => ({ wanted }))),
     hearSecurityKey([sessionId], (prompt) => progress(() => ({ prompt }))),
