@@ -1,5 +1,5 @@
 import { spawnSync } from "node:child_process"
-import { mkdirSync, readFileSync, truncateSync, writeFileSync } from "node:fs"
+import { mkdirSync, readFileSync, symlinkSync, truncateSync, writeFileSync } from "node:fs"
 import { join } from "node:path"
 
 import { expect, test } from "vitest"
@@ -60,6 +60,19 @@ test.concurrent("a folder is uploaded despite a lost connection, and downloaded 
   await app.strike(keys.tab, "images", keys.f5)
   await app.sees(/Copied to this computer\s+images, 300 files/)
   expect(differences(images, join(app.home, "again/images"))).toBe("")
+
+  symlinkSync("nowhere", join(server.folder, "broken"))
+  await app.strike([keys.control, "r"])
+  await app.sees("broken")
+  await app.strike("broken", keys.f5)
+  await app.sees("Couldn’t copy to this computer")
+  server.drop()
+  await app.sees("Disconnected")
+  await app.strike([keys.control, "j"], keys.enter) // "Retry"
+  await until("it didn't reconnect", async () => {
+    const state = await app.text()
+    return { done: !state.includes("Disconnected"), state }
+  })
 })
 
 test.concurrent("changes saved in a program are uploaded, unless the host's file has changed", async () => {

@@ -6,10 +6,12 @@ import { giveKeyboard, useKeyboardAfter } from "../../ui/keyboard"
 import { List } from "../../ui/List"
 import { plain } from "../../ui/text"
 import { useAction } from "../../ui/useAction"
+import { tabNow } from "../../workspace/workspace"
 import { stopCopy, useOpenCopies } from "./openCopies"
 import { ConflictChoice } from "./ConflictChoice"
 import { Failures, TransferCells } from "./TransferCells"
 import { type Line, inPlace, linesOf, summary } from "./transferLines"
+import { connectFiles } from "./sessions"
 import type { Row } from "./transferTally"
 import { answer, clear as clearAway, goOn, pause, stop, tryAgain, useTally } from "./transfers"
 
@@ -51,7 +53,7 @@ export function TransferList({ pane, sessionId, host, chosen, choose, inUse, clo
   }
 
   const offered = useActions(() => {
-    const [first, second] = line ? actionsOf(sessionId, line, run) : []
+    const [first, second] = line ? actionsOf(pane, sessionId, line, run) : []
     const remove = [first, second].find((action) => action?.label === "Stop")
     return [
       [first && first !== remove && { ...first, keys: "Enter" }, remove && { ...remove, keys: "Delete" }],
@@ -117,19 +119,27 @@ export function TransferList({ pane, sessionId, host, chosen, choose, inUse, clo
         }
         foot={!lines.length && <p className="quiet none">No transfers</p>}
       >
-        {(each) => <TransferCells line={each} host={plain(host)} actions={actionsOf(sessionId, each, run)} />}
+        {(each) => (
+          <TransferCells line={each} host={plain(host)} actions={actionsOf(pane, sessionId, each, run)} />
+        )}
       </List>
     </section>
   )
 }
 
+/** Tries a transfer again. If the connection is lost, opens a new one, which also continues what was cut off. */
+function retryIn(pane: string, sessionId: string, row: Row) {
+  const isOver = ["error", "disconnected"].includes(tabNow(pane)!.status)
+  return isOver ? connectFiles(pane) : tryAgain(sessionId, row)
+}
+
 /** Returns the actions that are shown as buttons in a line. */
-function actionsOf(sessionId: string, line: Line, run: (act: () => unknown) => void): Action[] {
+function actionsOf(pane: string, sessionId: string, line: Line, run: (act: () => unknown) => void): Action[] {
   const { state, row, copy } = line
   if (copy) return [{ label: "Stop", act: () => run(() => stopCopy(copy)) }]
   if (!row) return []
   const does = (label: string, act: (row: Row) => unknown) => ({ label, act: () => run(() => act(row)) })
-  const retry = does("Retry", () => tryAgain(sessionId, row))
+  const retry = does("Retry", () => retryIn(pane, sessionId, row))
   if (state === "failed" || state === "stopped") return [retry]
   if (state === "done" || row.again) return []
   const hold = { running: does("Pause", pause), waiting: does("Pause", pause), paused: does("Resume", goOn) }
