@@ -154,6 +154,19 @@ test("if opening the first folder is cancelled, refreshing opens the home folder
   expect(folder.now.path).toBe("/home/me")
 })
 
+test("a new entry is shown even if its name hides it", async () => {
+  const entries = [...rows]
+  const files = {
+    list: async (path: string) => ({ path, entries: [...entries] }),
+    makeFile: async () => entries.push(file(".env")),
+  }
+  const folder = new Folder(files as Partial<FileSystem> as FileSystem, () => {})
+  await folder.go("/srv")
+  folder.make(false)
+  folder.name(".env")
+  await vi.waitFor(() => expect(folder.now.choice.at).toBe(".env"))
+})
+
 test("changes of other programs appear, and a message stays", async () => {
   const list = vi.fn(async (path: string) => ({ path, entries: rows }))
   const folder = new Folder({ list } as Partial<FileSystem> as FileSystem, () => {})

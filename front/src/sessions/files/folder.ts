@@ -5,7 +5,7 @@ import { holdKeys, repeatKeys } from "../../ui/heldKeys"
 import { folderOf, inFolder, nameOf } from "../../ui/paths"
 import { inBrief } from "../../ui/text"
 import { type Choice, choose, find, goTo, kept, noChoice, toggle } from "../../ui/choice"
-import { type Order, arranged, byName, useHidden } from "./order"
+import { type Order, arranged, byName, showHidden, useHidden } from "./order"
 import type { FileSystem } from "./fileSystems"
 
 interface Shown {
@@ -443,6 +443,7 @@ export class Folder {
     const { realPath } = this.now
     const path = inFolder(realPath, to)
     const { files } = this
+    if (!naming.name && to.startsWith(".")) showHidden() // otherwise the new entry would vanish
     await this.ask(() =>
       naming.name
         ? this.act(`Renaming ${naming.name}`, () => files.rename(naming.path, path), to)

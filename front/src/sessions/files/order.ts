@@ -12,6 +12,7 @@ export const byName: Order = { by: "name", down: false }
 const { use, set } = shared("hidden-files", false)
 export const useHidden = use
 export const toggleHidden = () => set(!use.getState().value)
+export const showHidden = () => set(true)
 
 export const compare = (a: string | number | undefined, b: string | number | undefined) => {
   if (a === b) return 0
