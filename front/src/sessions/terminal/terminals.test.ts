@@ -77,6 +77,13 @@ test("a new terminal connects to its host", async () => {
   await becomes(id, "connected")
 })
 
+test("a tab has its host's name, also once that has changed", async () => {
+  const hostId = await host("web")
+  const id = await open(hostId)
+  await saveHost(hostId, { ...draft, name: "shop", host: "web", folderId: null, jumpHostIds: [], tags: [] })
+  await vi.waitFor(() => expect(tabNow(id)?.title).toBe("shop"))
+})
+
 test("text typed while connecting reaches the host completely, or not at all if a question took some of it", async () => {
   const web = await open(await host("web"))
   await becomes(web, "connecting")
