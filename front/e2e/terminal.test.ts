@@ -234,6 +234,31 @@ test.concurrent(
   },
 )
 
+test.concurrent("the lines that are being read stay in sight when the text size changes", async () => {
+  await using server = await Sshd.start()
+  await using app = await App.start()
+  await openTerminal(app, server)
+  await app.strike("clear; for n in {100..299}; do printf '%d%0110d\\n' $n; done", [keys.enter])
+  await app.sees("2990")
+  app.xdotool("key", "shift+Prior", "shift+Prior", "shift+Prior")
+  const top = () =>
+    app.run<string>("return document.querySelector('.xterm-rows').innerText.trim().slice(0, 3)")
+  let before = ""
+  await until("the terminal never stood still", async () => {
+    const last = before
+    before = await top()
+    return { done: last === before && Number(before) < 200, state: before }
+  })
+  const size = () => app.run<number>("return document.querySelector('.xterm-rows').children.length")
+  const rows = await size()
+  for (let press = 0; press < 6; press++) await app.strike([keys.control, "+"]) // then each line needs two rows
+  await until("the text never became larger", async () => ({ done: (await size()) < rows / 1.3, state: "" }))
+  await until("the terminal jumped", async () => {
+    const state = await top()
+    return { done: state === before, state: `${before} ${state}` }
+  })
+})
+
 test.concurrent("a terminal that was resized while it was hidden still shows new output", async () => {
   await using server = await Sshd.start()
   await using app = await App.start()

@@ -242,6 +242,7 @@ export class Tally {
     for (const { id } of rows) {
       this.rows.delete(id)
       cleared.add(id)
+      if (this.last?.id === id) this.last = undefined
     }
   }
 

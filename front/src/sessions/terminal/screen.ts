@@ -1,5 +1,5 @@
 import { FitAddon } from "@xterm/addon-fit"
-import { type ITheme, Terminal } from "@xterm/xterm"
+import { type IMarker, type ITheme, Terminal } from "@xterm/xterm"
 import "@xterm/xterm/css/xterm.css"
 
 import { type SessionEnd, call, on } from "../../backend"
@@ -99,6 +99,9 @@ export class Screen {
   /** Until then, more output is expected than anyone can read. */
   private floodedUntil = 0
   private redrawing = false
+  /** Where to scroll to once a resize is drawn: a line, or the end if there is no mark. */
+  private place: { mark: IMarker | undefined } | null = null
+  private resizes = 0
   /** Whether the session has printed anything. The cursor is shown from then on, unless the host hides it. */
   private begun = false
   private typedTo = false
@@ -335,25 +338,45 @@ export class Screen {
     })
   }
 
-  /** Fits the terminal to its element. A hidden one keeps its size. If the last line was visible, it stays visible. */
+  /** Fits the terminal to its element. A hidden one keeps its size. The line at the top stays there, or if the terminal
+   *  is at its end, the last one. */
   private fill() {
     if (!this.element.clientHeight) return
     const { terminal } = this
     const { cols, rows } = terminal
-    const { viewportY, baseY } = terminal.buffer.active
+    const place = this.place ?? { mark: this.markTop() }
     this.fit.fit()
-    if (viewportY === baseY && (cols !== terminal.cols || rows !== terminal.rows)) this.showEnd()
+    if (cols !== terminal.cols || rows !== terminal.rows) {
+      terminal.clearSelection() // the library has forgotten it, but still draws it
+      this.scrollBack(place)
+    } else if (!this.place) place.mark?.dispose()
   }
 
-  /** Scrolls to the end after a resize. The library measures a screen that was hidden only when it's drawn. Until then
-   *  it scrolls by the old size, and new output would be out of sight. */
-  private showEnd() {
+  /** Marks the line at the top, unless the terminal is at its end. */
+  private markTop() {
+    const { active } = this.terminal.buffer
+    const { viewportY, baseY, cursorY } = active
+    let top = viewportY
+    while (active.getLine(top)?.isWrapped) --top // its other rows may vanish when it's wrapped anew
+    return viewportY < baseY ? this.terminal.registerMarker(top - baseY - cursorY) : undefined
+  }
+
+  /** Scrolls to a line after a resize, or to the end. The library measures a screen that was hidden only when it's drawn.
+   *  Until then it scrolls by the old size, and new output would be out of sight. */
+  private scrollBack(place: { mark: IMarker | undefined }) {
+    this.place = place
+    const resize = ++this.resizes
     const { terminal } = this
     const core = coreOf(terminal)
     const drawn = terminal.onRender(() => {
       drawn.dispose()
       core._viewport.queueSync()
-      requestAnimationFrame(() => core.scrollToBottom(true))
+      requestAnimationFrame(() => {
+        core._viewport.scrollToLine(place.mark?.line ?? terminal.buffer.active.baseY, true)
+        if (resize !== this.resizes) return // the next one needs the place, too
+        place.mark?.dispose()
+        this.place = null
+      })
     })
   }
 

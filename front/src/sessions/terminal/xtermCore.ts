@@ -25,10 +25,9 @@ export interface Core {
       handleTrim(lines: number): boolean
     }
   }
-  _viewport: { queueSync(): void }
+  _viewport: { queueSync(): void; scrollToLine(line: number, atOnce: true): void }
   /** Moves the input field to the cursor, where input methods show their suggestions. */
   _syncTextArea(): void
-  scrollToBottom(atOnce: true): void
   _inputHandler: { print(codes: Uint32Array, start: number, end: number): void }
   _oscLinkService: {
     registerLink(link: Link): number
