@@ -6,6 +6,7 @@ import { changeTab, storeByPane, tabNow } from "../../workspace/workspace"
 import { Folder } from "./folder"
 import { resolvePath } from "./typedPath"
 import { remoteFiles, localFiles } from "./fileSystems"
+import { followedByEditors } from "./renamed"
 import type { Arrival } from "./transfers"
 
 export type SideName = "local" | "remote"
@@ -25,12 +26,16 @@ export function listsOf(pane: string): Lists {
   const known = lists.get(pane)
   if (known) return known
   const made = {
-    local: new Folder(localFiles, (path) => {
+    local: new Folder(followedByEditors(localFiles, pane, "local"), (path) => {
       lastFolder.set(path)
       return changeTab(pane, { metadata: { localCurrentDirectory: path } })
     }),
     remote: new Folder(
-      remoteFiles(() => tabNow(pane)!.sftpSessionId!),
+      followedByEditors(
+        remoteFiles(() => tabNow(pane)!.sftpSessionId!),
+        pane,
+        "remote",
+      ),
       (path) => changeTab(pane, { metadata: { currentDirectory: path } }),
     ),
   }

@@ -1,0 +1,47 @@
+import { expect, test } from "vitest"
+
+import "../../../stand-in/backend"
+import type { SessionTab } from "../../backend"
+import { until } from "../../ui/stores"
+import { followWorkspace, openTab, tabNow, useWorkspace } from "../../workspace/workspace"
+import { editorOf, localEditorOf } from "../editor/editorOf"
+import type { FileSystem } from "./fileSystems"
+import { followedByEditors } from "./renamed"
+
+test("editors follow their files when these or the folders around them are renamed", async () => {
+  const stop = followWorkspace()
+  const metadata = { hostname: "web.example.org", port: 22 }
+  const pane = await openTab({ title: "web", tabType: "sftp", status: "connected", hostId: "web", metadata })
+  await until(useWorkspace, ({ tabs }) => pane in tabs)
+  const list = tabNow(pane)!
+  const elsewhere = { ...list, hostId: "db" } as SessionTab
+  const editors = [
+    editorOf(list, "files", "/srv/shop/a.conf"),
+    editorOf(list, "files", "/srv/shopping"),
+    editorOf(elsewhere, "files", "/srv/shop/a.conf"),
+    localEditorOf("/srv/shop/a.conf"),
+  ]
+  const ids = await Promise.all(editors.map(openTab))
+  await until(useWorkspace, ({ tabs }) => ids.every((id) => id in tabs))
+  const edited = () =>
+    ids.map((id) => {
+      const { title, metadata } = tabNow(id)!
+      return `${title}: ${metadata.remotePath ?? metadata.localCurrentDirectory}`
+    })
+  const files = { rename: async () => null } as Partial<FileSystem> as FileSystem
+  const here = followedByEditors(files, pane, "local")
+  const there = followedByEditors(files, pane, "remote")
+
+  await there.rename("/srv/shop", "/srv/store")
+  await there.rename("/srv/store/a.conf", "/srv/b.conf")
+  await here.rename("/srv/shop/a.conf", "/srv/shop/mine")
+  await expect
+    .poll(edited)
+    .toEqual([
+      "b.conf: /srv/b.conf",
+      "shopping: /srv/shopping",
+      "a.conf: /srv/shop/a.conf",
+      "mine: /srv/shop/mine",
+    ])
+  stop()
+})

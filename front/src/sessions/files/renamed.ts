@@ -1,0 +1,31 @@
+import type { SessionTab } from "../../backend"
+import { nameOf } from "../../ui/paths"
+import { changeTab, tabNow, useWorkspace } from "../../workspace/workspace"
+import type { FileSystem } from "./fileSystems"
+import type { SideName } from "./lists"
+
+/** Returns the path of the file that a tab edits, if it's among the files of a pane's side. */
+function editedPath({ type, hostId, metadata }: SessionTab, pane: SessionTab, side: SideName) {
+  if (type !== "file-editor") return null
+  const { remotePath, hostname, port, localCurrentDirectory } = metadata
+  if (side === "local") return remotePath === null ? localCurrentDirectory : null
+  const isHere = hostId === pane.hostId && hostname === pane.metadata.hostname && port === pane.metadata.port
+  return isHere ? remotePath : null
+}
+
+/** Returns the files of a pane's side, whose editors follow them when they or the folders around them are renamed or
+ *  moved. Otherwise, saving would create them again at their old paths. */
+export function followedByEditors(files: FileSystem, pane: string, side: SideName): FileSystem {
+  const rename = async (from: string, to: string) => {
+    await files.rename(from, to)
+    const here = tabNow(pane)
+    for (const tab of here ? Object.values(useWorkspace.getState().tabs) : []) {
+      const path = editedPath(tab, here!, side)
+      if (!path || !`${path}/`.startsWith(`${from}/`)) continue
+      const now = to + path.slice(from.length)
+      const metadata = side === "remote" ? { remotePath: now } : { localCurrentDirectory: now }
+      await changeTab(tab.id, { title: nameOf(now), metadata })
+    }
+  }
+  return { ...files, rename }
+}
