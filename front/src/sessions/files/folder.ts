@@ -147,17 +147,16 @@ export class Folder {
     return true
   }
 
-  /** Opens a folder. If it can't be read, the list stays as it is and shows why. An older message disappears, unless
-   *  `keepsProblem` is set. */
-  go = (path: string, from?: string, keepsProblem = false) =>
-    (this.going = this.open(path, from, keepsProblem))
+  /** Opens a folder. If it can't be read, the list stays as it is and shows why. `quietly` is for what the user hasn't
+   *  asked for: then an older message stays. */
+  go = (path: string, from?: string, quietly = false) => (this.going = this.open(path, from, quietly))
 
-  private async open(path: string, from: string | undefined, keepsProblem: boolean): Promise<boolean> {
+  private async open(path: string, from: string | undefined, quietly: boolean): Promise<boolean> {
     const turn = ++this.turn
     const begun = Date.now()
     if (path !== this.now.path) this.asked = null
     this.goal = path
-    const ended = this.announce(path, () => turn === this.turn)
+    const ended = this.announce(path, () => turn === this.turn && !quietly)
     try {
       const { path: realPath, entries: listed } = await this.files.list(path)
       // A host may list a name twice, but entries are identified by their names.
@@ -169,7 +168,7 @@ export class Folder {
       const before = this.rows()
       this.use.setState({
         ...{ path, realPath, entries },
-        ...(!keepsProblem && { problem: null }),
+        ...(!quietly && { problem: null }),
         ...(!isSame && { naming: null }),
       })
       const rows = this.rows()
@@ -287,9 +286,9 @@ export class Folder {
   passKeysOn = () => repeatKeys(() => this.held.shift())
 
   /** Reloads the folder, unless the user is opening another one. If none is shown yet, opens the home folder. */
-  async refresh(keepsProblem = false) {
+  async refresh(quietly = false) {
     const path = this.now.path ?? this.now.home
-    if (path !== null && (this.goal ?? path) === path) await this.go(path, undefined, keepsProblem)
+    if (path !== null && (this.goal ?? path) === path) await this.go(path, undefined, quietly)
   }
 
   /** Shows what other windows and programs have changed meanwhile. */
