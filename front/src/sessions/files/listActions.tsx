@@ -129,7 +129,7 @@ export function listActions(tab: SessionTab, side: SideName, isConnected: boolea
       { label: "Select all", keys: "Ctrl+A", act: () => folder.chooseAll() },
     ],
     [
-      path !== null && { label: "New folder", act: () => folder.make(true) },
+      path !== null && { label: "New folder", keys: "F7", act: () => folder.make(true) },
       path !== null && { label: "New file", act: () => folder.make(false) },
     ],
     [
