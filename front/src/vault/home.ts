@@ -3,6 +3,7 @@ import { create } from "zustand"
 import { type HomeRequest, call, on, thisWindow } from "../backend"
 import { holdKeys } from "../ui/heldKeys"
 import { until } from "../ui/stores"
+import { hostDeleted, useHosts } from "./hosts/store"
 import { type Editing, openPanel, useHostsView } from "./hosts/view"
 import { show, useWorkspace, windowIn, windowNow } from "../workspace/workspace"
 
@@ -38,7 +39,8 @@ export async function goHome(page?: PageName, editing?: Editing) {
 const waiting = new Map<string, () => unknown>()
 
 /** Opens a host for editing. Calls `saved` once the user has saved it. */
-export function editHost(id: string, saved?: () => unknown) {
+export async function editHost(id: string, saved?: () => unknown) {
+  if (!useHosts.getState().hosts.has(id)) throw hostDeleted
   if (thisWindow.isMain || !saved) return goHome("hosts", { kind: "host", id, ...(saved && { saved }) })
   waiting.set(id, saved)
   return askMainWindow({

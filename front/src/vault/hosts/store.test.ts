@@ -15,7 +15,8 @@ import {
   saveSystem,
 } from "./changeHost"
 import { type HostDraft, deleteHosts, draftOf, duplicateHost, saveHost, saveHosts } from "./saveHosts"
-import { loadHosts, useHosts } from "./store"
+import { editHost } from "../home"
+import { hostDeleted, loadHosts, useHosts } from "./store"
 import { idOf, treeLines } from "./tree"
 
 const draft: HostDraft = {
@@ -65,6 +66,7 @@ test("a deleted host is no longer shared with agents, and only a terminal's port
   expect((await call("agents_get_state")).hosts).not.toHaveProperty(id)
   const [tunnel] = await call("tunnel_list")
   expect(tunnel!.forwards.map(({ id }) => id)).toEqual(["terminal's"])
+  await expect(editHost(id)).rejects.toBe(hostDeleted)
 })
 
 const row = async (id: string) => JSON.parse((await readEntry("host", "me", id)).encryptedPayload)
