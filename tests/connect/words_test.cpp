@@ -71,8 +71,6 @@ TEST(OsDetection, RecognizesSystemsByTheirOutput) {
   EXPECT_EQ(record::to_text(*parse_windows_ver("\r\nMicrosoft Windows [Version 10.0.1]\r\n")),
             R"({"id":"windows","name":"Windows","version":"10.0.1","prettyName":"Windows 10.0.1"})");
   EXPECT_EQ(parse_windows_ver("ver: not found"), std::nullopt);
-  EXPECT_EQ(system_in("SSH-2.0-OpenSSH_8.9p1 Ubuntu-3ubuntu0.6")->id, "ubuntu");
-  EXPECT_EQ(system_in("SSH-2.0-OpenSSH_9.2p1"), std::nullopt);
 }
 
 TEST_F(Road, DetectsAHostsOperatingSystem) {

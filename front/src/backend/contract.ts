@@ -398,9 +398,8 @@ export interface Commands {
   ssh_confirm_fingerprint(args: { connectionId: string; accept: boolean; hostId?: string | null; questionId?: string | null }): null
   ssh_connect_with_vault_entry(args: { input: SshConnectInput }): string
   ssh_detect_key_format(args: { content: string }): KeyFormatFound
-  /** Returns the operating system of a terminal's or a file session's host, or null if it's unknown. Asks the
-   *  host, which may run a forced command instead. With `asks` off, the SSH server's identification decides. */
-  ssh_detect_os(args: { sessionId: string; asks?: boolean | null }): OsInfo | null
+  /** Asks the host. Returns null if its response doesn't name a system. */
+  ssh_detect_os(args: { sessionId: string }): OsInfo | null
   /** Ends a session, or forgets one that has ended. */
   ssh_disconnect(args: { sessionId: string }): null
   ssh_generate_keypair(args: { keyType: NewKeyType; comment?: string | null; passphrase?: string | null }): VaultGeneratedKeyPair

@@ -58,15 +58,6 @@ constexpr auto kernels = std::to_array<Kernel>({
     {"CYGWIN_NT", "windows", "Windows", true},
 });
 
-/// Systems whose SSH server names them in its identification.
-constexpr std::array<std::string_view, 3> servers[] = {
-    {"Ubuntu", "ubuntu", "Ubuntu"},
-    {"Debian", "debian", "Debian GNU/Linux"},
-    {"Raspbian", "raspbian", "Raspbian GNU/Linux"},
-    {"FreeBSD", "freebsd", "FreeBSD"},
-    {"for_Windows", "windows", "Windows"},
-};
-
 /// Checks a host's texts by the same rules as the texts in a stored entry.
 std::optional<OsInfo> os_info(std::string_view id, std::string_view id_like, std::string_view name,
                               std::string_view version, std::string_view pretty_name) {
@@ -147,12 +138,6 @@ Task<Result<std::string>> detect_remote_os(wire::ssh::Connection& connection, st
 }
 
 }  // namespace
-
-std::optional<OsInfo> system_in(std::string_view server_identification) {
-  for (auto& [named, id, name] : servers)
-    if (server_identification.contains(named)) return os_info(id, {}, name, {}, name);
-  return {};
-}
 
 std::optional<OsInfo> parse_os_release(std::string_view output) {
   size_t end = output.find(marker);

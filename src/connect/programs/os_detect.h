@@ -11,8 +11,6 @@ namespace vostel::connect {
 Task<Result<record::Nullable<vault::OsInfo>>> detect_os(wire::ssh::Connection& connection,
                                                         std::string session_id);
 
-/// Returns the system that an SSH server names in its identification, if it does.
-std::optional<vault::OsInfo> system_in(std::string_view server_identification);
 /// Reads the output of a POSIX host: os-release, a marker and "uname -sr".
 std::optional<vault::OsInfo> parse_os_release(std::string_view output);
 /// Reads the output of "ver" on Windows.

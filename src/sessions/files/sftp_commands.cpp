@@ -1,12 +1,10 @@
 #include "connect/page_asker.h"
-#include "connect/programs/os_detect.h"
 #include "sessions/files/answer.h"
 #include "sessions/files/changes.h"
 #include "sessions/files/commands.h"
 #include "sessions/files/listing.h"
 #include "sessions/files/text_file.h"
 #include "sessions/files/watched_copies.h"
-#include "sessions/terminal/terminal.h"
 #include "update/mandatory_gate.h"
 
 namespace vostel::sessions {
@@ -69,18 +67,6 @@ Result<void> sftp_set_current_directory(const FileSessions& files, std::string s
     return answer<void>("Failed to set current directory: ", std::unexpected(std::move(session.error())));
   (*session)->current_directory() = std::move(path.bytes);
   return {};
-}
-
-/// Returns the operating system of a terminal's or a file session's host, or null if it's unknown. Asks the
-/// host, which may run a forced command instead. With `asks` off, the SSH server's identification decides.
-Task<Result<record::Nullable<vault::OsInfo>>> ssh_detect_os(Sessions& sessions, std::string sessionId,
-                                                            std::optional<bool> asks) {
-  std::shared_ptr<connect::Connection> connection;
-  if (auto terminal = sessions.find<Terminal>(sessionId)) connection = terminal->connection();
-  if (auto files = sessions.find<FileSession>(sessionId)) connection = files->connection();
-  if (!connection) co_return fail(fmt::format("SSH session '{}' not found.", sessionId));
-  if (asks.value_or(true)) co_return co_await connect::detect_os(connection->ssh(), std::move(sessionId));
-  co_return connect::system_in(connection->ssh().server_identification());
 }
 
 // Folders and files
@@ -183,7 +169,6 @@ void add_sftp_commands(bridge::Commands& commands) {
   add("sftp_close_session", sftp_close_session, {"sessionId"});
   add("sftp_get_session_state", sftp_get_session_state, {"sessionId"});
   add("sftp_set_current_directory", sftp_set_current_directory, {"sessionId", "path"});
-  add("ssh_detect_os", ssh_detect_os, {"sessionId", "asks"});
   add("sftp_list_dir", sftp_list_dir, {"sessionId", "path"});
   add("sftp_check_exists", sftp_check_exists, {"sessionId", "path"});
   add("sftp.read_link", sftp_read_link, {"sessionId", "path"});

@@ -4,6 +4,7 @@
 #include "base/text.h"
 #include "connect/connector.h"
 #include "connect/page_asker.h"
+#include "connect/programs/os_detect.h"
 #include "desk/desk.h"
 #include "sessions/terminal/terminals.h"
 #include "update/mandatory_gate.h"
@@ -163,6 +164,14 @@ Result<std::string> ssh_get_server_key(Sessions& sessions, std::string sessionId
   return fail("Session not found or no server key: " + sessionId);
 }
 
+/// Asks the host. Returns null if its response doesn't name a system.
+Task<Result<record::Nullable<vault::OsInfo>>> ssh_detect_os(Sessions& sessions, std::string sessionId) {
+  auto session = sessions.find<Terminal>(sessionId);
+  if (!session) co_return fail(fmt::format("SSH session '{}' not found.", sessionId));
+  auto connection = session->connection();
+  co_return co_await connect::detect_os(connection->ssh(), std::move(sessionId));
+}
+
 }  // namespace
 
 void add_terminal_commands(bridge::Commands& commands) {
@@ -176,6 +185,7 @@ void add_terminal_commands(bridge::Commands& commands) {
                {"sessionId", "asEvent"});
   commands.add("ssh_clear_session_history", bridge::all_windows, ssh_clear_session_history, {"sessionId"});
   commands.add("ssh_get_server_key", bridge::all_windows, ssh_get_server_key, {"sessionId"});
+  commands.add("ssh_detect_os", bridge::all_windows, ssh_detect_os, {"sessionId"});
   add_log_commands(commands);
 }
 

@@ -6,7 +6,6 @@ import { changeTab, isRoot, openTab, panesHere, tabNow, useWorkspace } from "../
 import { cancelConnecting } from "../connecting/connection"
 import { followConnections } from "../connecting/paneConnections"
 import { connectAsOf, overridesFor } from "../connecting/connectAs"
-import { detectSystem } from "../connecting/detectSystem"
 import { offerAgain } from "./copying"
 import { serverNow } from "../terminal/terminalOn"
 import { hearDrops } from "./dragging"
@@ -130,10 +129,6 @@ export function followFiles() {
     followConnections({
       sessionOf: ({ type, sftpSessionId }) => (type === "sftp" ? sftpSessionId : null),
       connect: connectFiles,
-      connected(pane) {
-        const tab = tabNow(pane)!
-        detectSystem(tab, tab.sftpSessionId!, true)
-      },
       failed: () => {}, // the pane shows the reason
     }),
     onArrived(showArrival),

@@ -100,17 +100,27 @@ test("text typed while connecting reaches the host completely, or not at all if 
   expect(screenOf(asks).type).not.toHaveBeenCalled()
 })
 
-test("a terminal runs no program on its host to detect the system", async () => {
-  const invoke = vi.spyOn(window.__VOSTEL__, "invoke")
-  const hostId = await host("menu")
+test("a host is asked for its system only after a line was typed there, and not again if it has no answer", async () => {
+  const { invoke } = window.__VOSTEL__
+  const asked = vi.fn(async () => null)
+  const spy = vi
+    .spyOn(window.__VOSTEL__, "invoke")
+    .mockImplementation((command, args) => (command === "ssh_detect_os" ? asked() : invoke(command, args)))
+  const hostId = await host("backup")
   const id = await open(hostId)
   await becomes(id, "connected")
-  typeInto(id, "db-1\r")
-  await vi.waitFor(async () => expect((await storedHost(hostId)).os?.id).toBe("debian"))
-  expect(invoke.mock.calls.filter(([command]) => command === "ssh_detect_os")).toEqual([
-    ["ssh_detect_os", expect.objectContaining({ asks: false })],
-  ])
-  invoke.mockRestore()
+  typeInto(id, "\r")
+  typeInto(id, "l")
+  expect(asked).not.toHaveBeenCalled()
+  typeInto(id, "\r")
+  expect(asked).toHaveBeenCalledOnce()
+  await vi.waitFor(async () => expect((await storedHost(hostId)).os).toEqual({ id: "unknown" }))
+
+  const backup = { ...draft, name: "backup", folderId: null, jumpHostIds: [], tags: [] }
+  await saveHost(hostId, { ...backup, host: "new address" })
+  typeInto(id, "l\r") // on the old server
+  expect(asked).toHaveBeenCalledOnce()
+  spy.mockRestore()
 })
 
 test("a failed session log is reported, also if its pane was hidden", async () => {

@@ -7,12 +7,12 @@ import { Attention, pause } from "../../ui/surprise"
 import { changeTab, panesHere, tabNow, useWorkspace } from "../../workspace/workspace"
 import { connectAsOf, overridesFor } from "../connecting/connectAs"
 import { cancelConnecting } from "../connecting/connection"
-import { detectSystem } from "../connecting/detectSystem"
 import { followConnections } from "../connecting/paneConnections"
 import { isIgnored, terminalSeen } from "./afterRestart"
 import { connectedAgain, describeEnd, notify, useNotices } from "./notices"
 import { followLogs, noteLog } from "./SessionLog"
 import { Screen } from "./screen"
+import { noteTyped } from "./detectSystem"
 import { serverNow } from "./terminalOn"
 import { giveToAll, updateLeftOut } from "./typingInAll"
 
@@ -72,8 +72,10 @@ function typeInto(pane: string, text: string) {
   const tab = tabNow(pane)
   if (!tab) return
   const { status, sshSessionId } = tab
-  if (status === "connected") screenOf(pane).type(text)
-  else if (status === "connecting" && text === "\x1b") cancelConnecting(sshSessionId!)
+  if (status === "connected") {
+    screenOf(pane).type(text)
+    noteTyped(tab, text)
+  } else if (status === "connecting" && text === "\x1b") cancelConnecting(sshSessionId!)
   else if (status === "connecting") typedAhead.set(pane, (typedAhead.get(pane) ?? "") + text)
   else if (text !== "\r") attentionTo(pane).lose(pause)
   else if (attentionTo(pane).isLost) attentionTo(pane).lose()
@@ -92,8 +94,6 @@ function attentionTo(pane: string): Attention {
 
 function connected(pane: string) {
   connectedAgain(pane)
-  const tab = tabNow(pane)!
-  detectSystem(tab, tab.sshSessionId!, false)
   const text = typedAhead.get(pane)
   typedAhead.delete(pane)
   if (text) typeInto(pane, text)

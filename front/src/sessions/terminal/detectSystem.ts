@@ -1,0 +1,32 @@
+import { type SessionTab, call } from "../../backend"
+import { saveSystem } from "../../vault/hosts/changeHost"
+import { useHosts } from "../../vault/hosts/store"
+
+/** The hosts that have been asked since the page was loaded, with their addresses. */
+const asked = new Set<string>()
+
+/** Detects the operating system of a host, and saves it with the host. A host that has no answer isn't asked again: it
+ *  may run the same program for each request, for example a backup. */
+async function detectSystem({ hostId, sshSessionId, metadata }: SessionTab) {
+  const host = useHosts.getState().hosts.get(hostId!)
+  if (!host || host.os?.id === "unknown") return
+  if (host.host !== metadata.hostname || host.port !== metadata.port) return // edited since it connected
+  const name = `${host.id} ${host.host}:${host.port}`
+  if (asked.has(name)) return
+  asked.add(name)
+  try {
+    const os = (await call("ssh_detect_os", { sessionId: sshSessionId! })) ?? { id: "unknown" }
+    if (JSON.stringify(os) !== JSON.stringify(host.os)) await saveSystem(host.id, os)
+  } catch {
+    // Some hosts only allow a shell.
+  }
+}
+
+/** The sessions in which the user has begun to type. */
+const begun = new Set<string | null>()
+
+/** Detects the system of a terminal's host once the user has typed a line there: then it has a shell. */
+export function noteTyped(tab: SessionTab, text: string) {
+  if (text !== "\r") begun.add(tab.sshSessionId)
+  if (text.includes("\r") && begun.has(tab.sshSessionId)) detectSystem(tab)
+}
