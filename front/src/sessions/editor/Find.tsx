@@ -26,18 +26,27 @@ interface FindProps {
 /** The most matches to count. */
 const most = 999
 
-function count(view: EditorView, query: SearchQuery): string {
-  if (!query.valid) return ""
-  const { from } = view.state.selection.main
+/** Returns the number of matches, and that of the selected one among them. */
+function count({ state }: EditorView) {
+  const query = getSearchQuery(state)
+  const { from } = state.selection.main
   let all = 0
   let at = 0
-  const cursor = query.getCursor(view.state)
+  if (!query.valid) return { all, at }
+  const cursor = query.getCursor(state)
   for (let found = cursor.next(); !found.done && all <= most; found = cursor.next()) {
     all++
     if (found.value.from <= from) at = all
   }
+  return { all, at }
+}
+
+const amount = (all: number) => (all > most ? `${most}+` : String(all))
+
+function position(view: EditorView): string {
+  const { all, at } = count(view)
   if (!all) return "No results"
-  return all > most ? `${most}+` : `${at || 1} of ${all}`
+  return all > most ? amount(all) : `${at || 1} of ${all}`
 }
 
 /** Finds and replaces text in a file. */
@@ -48,7 +57,7 @@ export function Find({ view, replaces, close }: FindProps) {
   useEffect(() => {
     openSearchPanel(view)
     setQuery(getSearchQuery(view.state))
-    setFound(count(view, getSearchQuery(view.state)))
+    setFound(position(view))
     return () => void closeSearchPanel(view)
   }, [view])
 
@@ -61,7 +70,12 @@ export function Find({ view, replaces, close }: FindProps) {
   }
   const act = (command: (view: EditorView) => boolean) => {
     command(view)
-    setFound(count(view, getSearchQuery(view.state)))
+    setFound(position(view))
+  }
+  const replaceEach = () => {
+    const { all } = count(view)
+    replaceAll(view)
+    setFound(`${amount(all)} replaced`)
   }
   /** Selects the first match at or after the start of the selection, so that typing on narrows the search down. */
   const look = (part: Partial<SearchQuery>) => {
@@ -112,7 +126,7 @@ export function Find({ view, replaces, close }: FindProps) {
           <button tabIndex={-1} onClick={() => act(replaceNext)}>
             Replace
           </button>
-          <button tabIndex={-1} onClick={() => act(replaceAll)}>
+          <button tabIndex={-1} onClick={replaceEach}>
             Replace all
           </button>
         </div>
