@@ -2811,6 +2811,8 @@ export interface SftpOpenSessionInput {
   terminalSessionId?: string | null
   /** the file session whose connection to share */
   besideSessionId?: string | null
+  /** Whether transfers and open copies of lost sessions on this host wait for another session. */
+  leavesTransfers?: boolean | null
 }
 
 /** What a page needs to know of a file session. */

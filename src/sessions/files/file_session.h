@@ -109,9 +109,11 @@ struct SftpOpenSessionInput : connect::ConnectInput {
   std::optional<std::string> sessionId;          ///< a new id if there is none
   std::optional<std::string> terminalSessionId;  ///< the terminal whose working folder to show first
   std::optional<std::string> besideSessionId;    ///< the file session whose connection to share
+  /// Whether transfers and open copies of lost sessions on this host wait for another session.
+  std::optional<bool> leavesTransfers;
 };
 BOOST_DESCRIBE_STRUCT(SftpOpenSessionInput, (connect::ConnectInput),
-                      (sessionId, terminalSessionId, besideSessionId))
+                      (sessionId, terminalSessionId, besideSessionId, leavesTransfers))
 
 /// Opens and ends the file sessions of an account. Where possible, a session shares the connection of a
 /// terminal on the same host, so that the user doesn't sign in again.

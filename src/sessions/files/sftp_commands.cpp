@@ -41,12 +41,13 @@ Task<Result<SftpSessionState>> sftp_open_session(const update::MandatoryGate& up
                                                  SftpOpenSessionInput input) {
   auto reserved = CO_TRY(sessions.reserve(input.sessionId.value_or(new_id())));
   auto id = reserved.id();
+  bool takes_over = !input.leavesTransfers.value_or(false);
   auto asker = attempts.register_connection(input, id);
   auto opened = co_await open_session(updates, hosts, files, std::move(reserved), *asker, std::move(input));
-  if (opened)
-    take_over_lost(files, transfers, copies, id);
-  else
+  if (!opened)
     files.note_failure(id, opened.error());
+  else if (takes_over)
+    take_over_lost(files, transfers, copies, id);
   co_return opened;
 }
 

@@ -186,6 +186,8 @@ TEST_F(FileSessionsPage, ContinuesTransfersAfterReconnecting) {
   wait_for("failed");
 
   fs::resize_file(file, 1'000'000);
+  auto beside = open({{"leavesTransfers", true}});
+  EXPECT_EQ(backend.call("sftp_list_jobs", {{"sessionId", beside.at("sessionId")}}), json::array());
   auto again = open();
   wait_for("completed");
   EXPECT_EQ(fs::file_size(file + " too"), 1'000'000);

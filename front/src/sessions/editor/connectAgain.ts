@@ -5,11 +5,12 @@ import { connectAsOf, overridesFor } from "../connecting/connectAs"
 import { releaseFiles, replaceSession } from "../files/sessions"
 import { serverNow } from "../terminal/terminalOn"
 
-/** Reopens an editor's lost file session, also for other editors that used it. Returns whether that worked. If a secret
- *  is missing, the user is asked for it. */
+/** Reopens an editor's lost file session, also for other editors that used it. Transfers wait for the file lists that show
+ *  them, if there are any. Returns whether that worked. If a secret is missing, the user is asked for it. */
 export async function connectAgain({ id: pane, hostId, metadata }: SessionTab): Promise<boolean> {
   const lost = metadata.fileSessionId!
   const sessionId = crypto.randomUUID()
+  const { tabs } = useWorkspace.getState()
   await changeTab(pane, {
     status: "connecting",
     metadata: { ...serverNow(hostId!), errorMessage: null, errorKind: null, fileSessionId: sessionId },
@@ -20,6 +21,7 @@ export async function connectAgain({ id: pane, hostId, metadata }: SessionTab): 
       hostEntryId: hostId!,
       connectionId: sessionId,
       sessionId,
+      leavesTransfers: Object.values(tabs).some((tab) => tab.type === "sftp" && tab.hostId === hostId),
       ...overridesFor(hostId!, connectAsOf({ metadata })),
     }
     const { privilegeMode } = await call("sftp_open_session", { input })
