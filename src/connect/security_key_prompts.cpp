@@ -3,6 +3,7 @@
 #include "base/encoding.h"
 #include "base/log.h"
 #include "base/random.h"
+#include "rt/signal.h"
 
 namespace vostel::connect {
 namespace {

@@ -4,6 +4,7 @@
 
 #include "connect/host_words.h"
 #include "connect/jump_chain.h"
+#include "connect/programs/remote_command.h"
 #include "connect/unattended_asker.h"
 #include "rt/race.h"
 
