@@ -557,7 +557,7 @@ void TransferQueue::ended(const SharedJob& job, std::optional<TransferOutcome> o
   } else if (auto* met = std::get_if<InTheWay>(&*outcome); met && still_wanted) {
     ended_in_conflict(job, std::move(*met));
   } else if (still_wanted) {
-    if (record.direction == TransferDirection::upload) uploaded_(record, std::nullopt);
+    if (record.direction == TransferDirection::upload) uploaded_(record, nullptr);
     set_status(job, JobStatus::completed);
     log.info("[SFTP Queue] Job {} skipped (conflict policy)", record.jobId);
   }
@@ -574,9 +574,9 @@ void TransferQueue::ended_by_cancelling(const SharedJob& job, const Run& run) {
 void TransferQueue::ended_well(const SharedJob& job, Copied copied) {
   auto& record = *job->record;
   bool uploads = record.direction == TransferDirection::upload;
+  if (uploads && copied.content) uploaded_(record, &copied);
   (uploads ? record.remotePath : record.localPath).bytes = std::move(copied.target);
   job->siblings.clear();
-  if (uploads && copied.content) uploaded_(record, copied.content);
   set_status(job, JobStatus::completed);
   tidy_beside(*job);
   log.info("[SFTP Queue] {} job {} completed ({} bytes)", uploads ? "Upload" : "Download", record.jobId,

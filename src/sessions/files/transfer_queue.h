@@ -50,9 +50,9 @@ class TransferQueue {
   };
   explicit TransferQueue(Surroundings surroundings);
 
-  /// Called when an upload has completed, with the checksum of the host's file, or with nothing if the user
-  /// has skipped it. What it uses must outlive the queue.
-  using Uploaded = std::function<void(const TransferJob&, const std::optional<crypto::Digest>& content)>;
+  /// Called when an upload has completed, with what the host has now, or with null if the user has skipped
+  /// it. What it uses must outlive the queue.
+  using Uploaded = std::function<void(const TransferJob&, const Copied*)>;
   void watch_uploads(Uploaded uploaded) { uploaded_ = std::move(uploaded); }
 
   /// Queues one file and returns the job's id.
@@ -174,7 +174,7 @@ class TransferQueue {
   void tell_progress(const SharedJob& job);
 
   Surroundings surroundings_;
-  Uploaded uploaded_ = [](auto&, auto&) {};
+  Uploaded uploaded_ = [](auto&, auto*) {};
   JobEvents events_;
   std::shared_ptr<Files> local_ = std::make_shared<LocalFiles>();
   std::unordered_map<std::string, SharedJob> jobs_;

@@ -303,15 +303,18 @@ Task<SftpResult<void>> WatchedCopies::write(std::string watch_id, std::string co
   co_return SftpResult<void>();
 }
 
-/// Notes that the host has a copy's content, perhaps under another name: then the copy can be deleted, even
-/// without a connection.
-void WatchedCopies::note_upload(const TransferJob& job, const std::optional<crypto::Digest>& content) {
+/// Notes that the host has a copy's content: then the copy can be deleted, even without a connection. If the
+/// user has kept both versions, the copy is that of the new file from now on.
+void WatchedCopies::note_upload(const TransferJob& job, const Copied* copied) {
   for (auto& [id, copy] : copies_) {
     auto& file = copy->file;
-    if (copy->info.sessionId != job.sessionId || file.path != job.localPath.bytes) continue;
-    if (!content) copy->skipped = copy->known;
-    if (!content) continue;
-    file.content = *content;
+    if (copy->info.sessionId != job.sessionId || file.path != job.localPath.bytes ||
+        file.real_path != job.remotePath.bytes)
+      continue;
+    if (!copied) copy->skipped = copy->known;
+    if (!copied) continue;
+    file.real_path = copied->target;
+    file.content = *copied->content;
     rt::spawn(scope_.back_end(), rt::run_blocking([file] { (void)write_note(file); }));
   }
 }

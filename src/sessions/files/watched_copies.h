@@ -96,7 +96,7 @@ class WatchedCopies {
   Task<> follow(SharedCopy copy, FolderWatch folder);
   Task<> report_changes(SharedCopy copy, FolderWatch& folder);
   Task<bool> is_ours_on_host(SharedCopy copy);
-  void note_upload(const TransferJob& job, const std::optional<crypto::Digest>& content);
+  void note_upload(const TransferJob& job, const Copied* copied);
   Task<> clear_up(SharedCopy copy, std::shared_ptr<Files> remote);
   Task<> look_through(std::vector<fs::path> copy_folders, std::string user_id);
   void tell_of_unsaved(const WatchInfo& info, bool has_changes);

@@ -218,6 +218,18 @@ TEST_F(WatchedCopiesPage, OpensTheHostsVersionOnceTheUserHasAnsweredAConflict) {
   EXPECT_EQ(read(std::string(kept.at("localPath").as_string())), "the user's next");
 }
 
+TEST_F(WatchedCopiesPage, SavesToTheNewFileOnceTheUserHasKeptBoth) {
+  write(remote, "old");
+  fs::path copy(std::string(open(program("sleep 60")).at("localPath").as_string()));
+  write(copy, "first");
+  auto saved = backend.next_payload("sftp://file-watcher-changed");
+  upload(saved, "rename");
+  write(copy, "second one");
+  saved = backend.next_payload("sftp://file-watcher-changed");
+  EXPECT_EQ(fs::path(std::string(saved.at("realPath").as_string())).filename(), "notes: 1 (1).txt");
+  EXPECT_FALSE(saved.at("hostChanged").as_bool());
+}
+
 TEST_F(WatchedCopiesPage, FetchesACopyAgainThatTheUserHasDeleted) {
   write(remote, "text");
   fs::path copy(std::string(open(program("sleep 60")).at("localPath").as_string()));
