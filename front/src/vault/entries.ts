@@ -56,20 +56,32 @@ export function onChangeElsewhere(listener: () => void): () => void {
   return () => window.removeEventListener("storage", onStorage)
 }
 
+/** The change whose turn it is in this window. */
+let current: { hasWritten: boolean } | undefined
+
 /** How long a change waits for those before it, in milliseconds. */
 const patience = 60_000
 
 /** Runs changes to stored entries one after the other, also those of other windows. Each change has to start from the
  *  result of the one before, and must not bring back an entry that another one has deleted. A change whose turn doesn't
  *  come fails after a while; one that never ends keeps its turn, as its late end could undo others. Don't call this
- *  within a change. Entries with new ids, and changes of `Place` only, need no turn. */
+ *  within a change. Entries with new ids, and changes of `Place` only, need no turn.
+ *
+ *  Other windows are told at the end, because they ask the back end's memory about hosts, which may change after the
+ *  entries. */
 export function inTurn<Result>(change: () => Promise<Result>): Promise<Result> {
   const wait = new AbortController()
   const tooLong = "An earlier change to the vault hasn’t been saved yet. Try again, or restart vostel."
   const timer = setTimeout(() => wait.abort(tooLong), patience)
-  return navigator.locks.request("entries", { signal: wait.signal }, () => {
+  return navigator.locks.request("entries", { signal: wait.signal }, async () => {
     clearTimeout(timer)
-    return change()
+    const turn = (current = { hasWritten: false })
+    try {
+      return await change()
+    } finally {
+      current = undefined
+      if (turn.hasWritten) tellOthers()
+    }
   })
 }
 
@@ -99,7 +111,8 @@ export interface NewRow {
 export async function writeEntries(userId: string, rows: NewRow[], others: SqlStatement[] = []) {
   const statements = [...rows.map((row) => writing(userId, row)), ...others]
   await call("cache_execute_sql_batch", { statements })
-  tellOthers()
+  if (current) current.hasWritten = true
+  else tellOthers()
 }
 
 export const writeEntry = (kind: Kind, userId: string, entry: SealedEntry, place?: Place) =>

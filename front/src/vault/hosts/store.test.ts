@@ -69,6 +69,17 @@ test("a deleted host is no longer shared with agents, and only a terminal's port
   await expect(editHost(id)).rejects.toBe(hostDeleted)
 })
 
+test("other windows load a changed host again only when the back end knows the change", async () => {
+  await loadHosts("me")
+  const id = await saveHost(null, draft)
+  const loaded: Promise<string>[] = []
+  const load = async () => (await readHost(id)).metadata.name
+  vi.stubGlobal("localStorage", { setItem: () => loaded.push(load()) })
+  await saveHost(id, { ...draft, name: "shop" })
+  vi.unstubAllGlobals()
+  expect(await Promise.all(loaded)).toEqual(["shop"])
+})
+
 const row = async (id: string) => JSON.parse((await readEntry("host", "me", id)).encryptedPayload)
 
 test("editing a host doesn't save a password that was typed only to connect", async () => {
