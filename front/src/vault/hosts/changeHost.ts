@@ -5,11 +5,20 @@ import { putHosts, useHosts } from "./store"
 // A host exists twice: sealed in the vault, and open in the back end's memory. The memory may have more, such as a
 // password that the user typed for a connection and didn't want to save. Most changes are made in both.
 
-/** Changes a host in the vault only. The back end's memory may have a password that the user didn't want to save. */
-function changeStored(hostId: string, changes: object) {
+async function store(hostId: string, changes: object) {
   const { userId } = useHosts.getState()
-  return inTurn(async () => writeEntry("host", userId, await changeEntry("host", userId, hostId, changes)))
+  await writeEntry("host", userId, await changeEntry("host", userId, hostId, changes))
 }
+
+/** Changes a host in the vault only. The back end's memory may have a password that the user didn't want to save. */
+const changeStored = (hostId: string, changes: object) => inTurn(() => store(hostId, changes))
+
+/** Changes a host in the vault and in the back end's memory. */
+const changeBoth = (hostId: string, changes: object) =>
+  inTurn(async () => {
+    await store(hostId, changes)
+    await updateHost(hostId, changes)
+  })
 
 /** Changes a host in the back end's memory, which may contain more than the vault: see `changeStored`. Returns the
  *  whole host from memory, sealed. */
@@ -31,8 +40,7 @@ export const keepHostKey = (hostId: string, serverFingerprint: string) =>
 
 /** Signs in to a host with this key from now on. */
 export async function keepHostSignInKey(hostId: string, sshKeyId: string) {
-  await changeStored(hostId, { sshKeyId })
-  await updateHost(hostId, { sshKeyId })
+  await changeBoth(hostId, { sshKeyId })
   putHosts([{ ...useHosts.getState().hosts.get(hostId)!, sshKeyId }])
 }
 
@@ -41,8 +49,7 @@ export const clearHostKey = (hostId: string) => changeStored(hostId, { serverFin
 
 /** Saves members of a host that its editor doesn't change. */
 async function saveWithHost(hostId: string, change: Pick<HostInfo, "portForwards" | "os">) {
-  await changeStored(hostId, change)
-  await updateHost(hostId, change)
+  await changeBoth(hostId, change)
   putHosts([{ ...useHosts.getState().hosts.get(hostId)!, ...change }])
 }
 
@@ -51,16 +58,18 @@ export const saveForwards = (hostId: string, portForwards: ForwardSpec[]) =>
 export const saveSystem = (hostId: string, os: OsInfo) => saveWithHost(hostId, { os })
 
 /** Signs in to a host with this password until the vault is locked, without saving it in the vault. */
-export async function changeHostPassword(hostId: string, password: string, passwordTyped = true) {
+export async function changeHostPassword(hostId: string, password: string) {
   await updateHost(hostId, { password })
-  const host = useHosts.getState().hosts.get(hostId)!
-  putHosts([{ ...host, passwordLength: password.length, passwordTyped }])
+  putHosts([
+    { ...useHosts.getState().hosts.get(hostId)!, passwordLength: password.length, passwordTyped: true },
+  ])
 }
 
 /** Saves a password with a host. If the host signs in with an identity, it replaces that identity's for this host. */
 export async function saveHostPassword(hostId: string, password: string) {
-  await changeStored(hostId, { password })
-  await changeHostPassword(hostId, password, false)
+  await changeBoth(hostId, { password })
+  const host = useHosts.getState().hosts.get(hostId)!
+  putHosts([{ ...host, passwordLength: password.length, passwordTyped: false }])
 }
 
 /** Saves the password that the back end signs in with in the vault. */

@@ -73,11 +73,15 @@ test("other windows load a changed host again only when the back end knows the c
   await loadHosts("me")
   const id = await saveHost(null, draft)
   const loaded: Promise<string>[] = []
-  const load = async () => (await readHost(id)).metadata.name
+  const load = async () => {
+    const { name, passwordLength } = (await readHost(id)).metadata
+    return `${name} ${passwordLength}`
+  }
   vi.stubGlobal("localStorage", { setItem: () => loaded.push(load()) })
   await saveHost(id, { ...draft, name: "shop" })
+  await saveHostPassword(id, "longer password")
   vi.unstubAllGlobals()
-  expect(await Promise.all(loaded)).toEqual(["shop"])
+  expect(await Promise.all(loaded)).toEqual(["shop 6", "shop 15"])
 })
 
 const row = async (id: string) => JSON.parse((await readEntry("host", "me", id)).encryptedPayload)
