@@ -216,7 +216,11 @@ SftpResult<void> pack(const std::string& folder, const std::vector<std::string>&
   auto done = in_folder(base, [&]() -> SftpResult<void> {
     auto writer = new_writer(format);
     if (!worked(archive_write_open_fd(writer.get(), file))) return error_of(writer);
-    for (auto& name : names) TRY(add_tree(writer, base, name, stop));
+    for (auto& name : names)
+      if (auto added = add_tree(writer, base, name, stop); !added) {
+        archive_write_fail(writer.get());  // else it would fill up a large file with zeros first
+        return added;
+      }
     if (!worked(archive_write_close(writer.get()))) return error_of(writer);
     return {};
   });

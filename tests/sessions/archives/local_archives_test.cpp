@@ -63,16 +63,18 @@ TEST_F(LocalArchives, ReportADriveThatDoesNotRespond) {
 TEST_F(LocalArchives, StopAndLeaveNothingWhenTheProgramEndsOrIsKilled) {
   std::ofstream(folder / "large").close();
   fs::resize_file(folder / "large", 1ull << 40);
-  auto creating = backend.begin("local_create_archive", {{"baseDir", folder.path().string()},
-                                                         {"sourceNames", {"large"}},
-                                                         {"outputName", "a"},
-                                                         {"format", "zip"}});
-  while (!is_packing()) std::this_thread::sleep_for(std::chrono::milliseconds(5));
-  EXPECT_THAT(paths_in(folder.path()), testing::ElementsAre(folder / "large")) << "would stay after a kill";
-  auto begin = std::chrono::steady_clock::now();
-  backend.restart();
-  EXPECT_LT(std::chrono::steady_clock::now() - begin, std::chrono::seconds(8));
-  EXPECT_THAT(paths_in(folder.path()), testing::ElementsAre(folder / "large"));
+  for (auto format : {"zip", "tar.gz"}) {
+    auto creating = backend.begin("local_create_archive", {{"baseDir", folder.path().string()},
+                                                           {"sourceNames", {"large"}},
+                                                           {"outputName", "a"},
+                                                           {"format", format}});
+    while (!is_packing()) std::this_thread::sleep_for(std::chrono::milliseconds(5));
+    EXPECT_THAT(paths_in(folder.path()), testing::ElementsAre(folder / "large")) << "would stay after a kill";
+    auto begin = std::chrono::steady_clock::now();
+    backend.restart();
+    EXPECT_LT(std::chrono::steady_clock::now() - begin, std::chrono::seconds(8)) << format;
+    EXPECT_THAT(paths_in(folder.path()), testing::ElementsAre(folder / "large"));
+  }
 }
 
 TEST_F(LocalArchives, EscapeNamesInZipFilesThatArentText) {
