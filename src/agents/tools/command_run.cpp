@@ -53,12 +53,20 @@ std::string OutputEnds::described(std::string_view name) const {
 Task<Result<ActionResult, RemoteFailure>> run_and_tell(wire::ssh::Connection& connection, std::string command,
                                                        std::chrono::seconds limit) {
   auto program = co_await RemoteProgram::start(connection, std::move(command));
-  if (!program) co_return std::unexpected(std::move(program.error()));
+  // If the connection was lost then, the command may have begun all the same.
+  if (!program && program.error().kind != RemoteFailure::Kind::lost)
+    co_return std::unexpected(std::move(program.error()));
   Outputs outputs;
-  auto ended = co_await rt::within(limit, read_all(*program, outputs));
-  if (!ended) co_await program->stop("KILL");
+  std::optional<Result<void, RemoteFailure>> ended;
+  connect::RemoteExit exit;
+  if (program) {
+    ended = co_await rt::within(limit, read_all(*program, outputs));
+    if (!ended) co_await program->stop("KILL");
+    exit = program->exit();
+  } else {
+    ended = std::unexpected(std::move(program.error()));
+  }
 
-  auto& exit = program->exit();
   std::string text = exit.status   ? fmt::format("exit_code: {}\n", *exit.status)
                      : exit.signal ? fmt::format("exit_signal: {}\n", signal_name(*exit.signal))
                                    : "exit_code: unknown\n";
