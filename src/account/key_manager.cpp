@@ -79,6 +79,10 @@ void KeyManagerState::switch_account(std::optional<std::string> keep_flow) {
 
 Task<> KeyManagerState::end() {
   switch_account(std::nullopt);
+  co_await former_scopes_ended();
+}
+
+Task<> KeyManagerState::former_scopes_ended() {
   auto runs = [](auto& scope) { return !scope.expired(); };
   while (std::ranges::any_of(former_scopes_, runs)) co_await scope_ended_->wait();
 }

@@ -82,6 +82,8 @@ class KeyManagerState {
   /// For the end of the program: closes the scope and waits until all tasks in it, and in earlier ones, have
   /// ended.
   Task<> end();
+  /// Waits until all calls and tasks of former accounts have ended.
+  Task<> former_scopes_ended();
 
   /// Null when no account is signed in. Pointers to the session are valid only while the lock is held.
   const Session* session() const { return session_ ? &*session_ : nullptr; }

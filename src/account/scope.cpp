@@ -26,6 +26,8 @@ Task<Result<HeldDatabase>> Scope::hold(cache::Cache& cache) {
   co_return HeldDatabase(CO_TRY(co_await hold()), cache);
 }
 
+Task<> Scope::former_ended() { return keys_.former_scopes_ended(); }
+
 Task<Result<void>> Scope::require_user(std::string user_id) {
   auto held = CO_TRY(co_await hold());
   CO_TRY(held->require_user(user_id));

@@ -62,6 +62,10 @@ class Scope final : public bridge::States, public std::enable_shared_from_this<S
   /// Waits like hold(), and fails unless this user is signed in. The account may change afterwards.
   Task<Result<void>> require_user(std::string user_id);
 
+  /// Waits until all calls and tasks of former accounts have ended. They may still be writing to files of
+  /// this one, if it was closed a moment ago.
+  Task<> former_ended();
+
   /// Null when no account is signed in, and after the scope was closed.
   const std::string* user_id() const;
 

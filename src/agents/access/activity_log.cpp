@@ -2,6 +2,7 @@
 
 #include "agents/rules/characters.h"
 #include "base/log.h"
+#include "rt/race.h"
 #include "rt/threads.h"
 
 namespace vostel::agents {
@@ -9,6 +10,7 @@ namespace {
 
 constexpr Log log{"vostel_lib::agents"};
 
+constexpr std::chrono::seconds longest_wait{2};  ///< for the last entries of the time before
 constexpr size_t shown_whole = 500;  ///< characters; the cut length of entries without `truncated`
 
 Task<Result<void>> save(std::shared_ptr<AgentStore> store, ActivityList list) {
@@ -24,6 +26,9 @@ void ActivityLog::record(ActivityEntry entry) {
 
 Task<Result<void>> ActivityLog::load() {
   if (list_) co_return Result<void>();
+  // If the user has locked and unlocked the vault, the other log's last entries would be lost with the next
+  // save.
+  if (scope_.is_open()) co_await rt::within(longest_wait, scope_.former_ended());
   list_ = CO_TRY(co_await rt::run_blocking([store = settings_.store()] { return store->load_activity(); }));
   co_return Result<void>();
 }
