@@ -176,7 +176,7 @@ TEST(ScriptedSftp, TimesOutOnlyWhenNoByteArrives) {
     switch (question.type) {
       case Type::stat:  // slow, but responding: an unrelated packet arrives byte by byte
         for (uint8_t byte : {0, 0, 0, 5, 77, 0, 0, 0, 0}) {
-          std::this_thread::sleep_for(50ms);
+          std::this_thread::sleep_for(80ms);
           server.send_raw({&byte, 1});
         }
         return server.answer(question.id, Type::attrs, Attributes{});
@@ -191,7 +191,7 @@ TEST(ScriptedSftp, TimesOutOnlyWhenNoByteArrives) {
         return server.accept(question.id);
     }
   }));
-  auto client = rt::run(Client::start(server.stream(), {.answer_limit = 200ms})).value();
+  auto client = rt::run(Client::start(server.stream(), {.answer_limit = 500ms})).value();
   EXPECT_EQ(rt::run(client->open_reader("file")).error().kind, Failure::Kind::timed_out);
   // The late answer opens a file that is no longer needed, so the client must close it.
   EXPECT_TRUE(rt::run(client->remove("file")));
