@@ -17,8 +17,8 @@ class Swapper {
   Swapper(uid_t account, const std::filesystem::path& entry, const std::filesystem::path& link) {
     process_ = fork();
     if (process_ > 0) return;
-    prctl(PR_SET_PDEATHSIG, SIGKILL);
     if (setgid(account) || setuid(account)) _exit(1);
+    prctl(PR_SET_PDEATHSIG, SIGKILL);  // not earlier: a change of the account clears it
     while (true) renameat2(AT_FDCWD, entry.c_str(), AT_FDCWD, link.c_str(), RENAME_EXCHANGE);
   }
   ~Swapper() {
