@@ -89,15 +89,25 @@ test.concurrent("the file list opens in the terminal's folder and changes the ho
   await app.strike("read me", keys.f4)
   await app.sees("hello")
 
-  for (let file = 0; file < 100; ++file) writeFileSync(join(shop, `image ${file}`), "")
+  for (let file = 0; file < 100; ++file) writeFileSync(join(shop, `image ${file}`), "\0")
   await app.strike([keys.alt, "2"])
-  await app.sees("image 0")
+  await app.sees("image 99")
   const rows = "document.querySelector('[data-side=remote] .rows')"
   const height = await app.run<number>(`${rows}.scrollTop = 500; return ${rows}.scrollHeight`)
   writeFileSync(join(shop, "an image of another program"), "")
   await app.run("window.dispatchEvent(new Event('focus'))")
   await becomesTrue(app, `${rows}.scrollHeight > ${height}`)
   expect(await app.run(`return ${rows}.scrollTop`)).toBe(500)
+
+  // A double click is for the row under the first click, whatever has come there since.
+  const name = await app.run<string>(`
+    const [first, other] = document.querySelectorAll("[data-side=remote] .row")
+    const press = (row, type, detail) => row.dispatchEvent(new MouseEvent(type, { detail, bubbles: true }))
+    press(first, "mousedown", 1)
+    press(other, "mousedown", 2)
+    press(other, "dblclick", 2)
+    return first.querySelector(".beginning").textContent`)
+  await app.sees(`Open ${name} on this computer?`)
 })
 
 test.concurrent("files are moved with the mouse and with Ctrl+X, and replace nothing", async () => {

@@ -199,6 +199,15 @@ export function List<Row>(props: ListProps<Row>) {
     (place) => props.actions?.(place.matches(".list") ? undefined : rows[active]) ?? [],
   )
 
+  /** The key of the row that a double click began on. A new row may have moved it before the second click. */
+  const pressed = useRef("")
+  const openPressed = (event: MouseEvent) => {
+    const row = rows.find((row) => keyOf(row) === pressed.current)
+    if (!row) return
+    choose(row, event)
+    props.open?.(row)
+  }
+
   /** Also focuses the list on a click beside its rows. */
   const press = ({ target }: MouseEvent) => {
     if (!head && !(target as Element).closest("button, .rows")) frame.current!.focus({ preventScroll: true })
@@ -238,9 +247,12 @@ export function List<Row>(props: ListProps<Row>) {
                     aria-selected={all ? all.has(key) : key === chosen}
                     aria-current={!!all && key === chosen}
                     aria-checked={props.isChecked?.(row)}
-                    onMouseDown={(event) => pressesButton(event) || choose(row, event)}
+                    onMouseDown={(event) => {
+                      if (event.detail === 1) pressed.current = key
+                      if (!pressesButton(event)) choose(row, event)
+                    }}
                     onClick={(event) => pressesButton(event) && choose(row, event)}
-                    onDoubleClick={() => props.open?.(row)}
+                    onDoubleClick={openPressed}
                   >
                     {props.children(row)}
                   </div>
