@@ -6,6 +6,7 @@ import { loseKeys } from "../../ui/heldKeys"
 import { plain } from "../../ui/text"
 import { useAction } from "../../ui/useAction"
 import type { KeyPrompt } from "./securityKey"
+import "./SecurityKeyPrompt.css"
 
 export function SecurityKeyPrompt({ prompt }: { prompt: KeyPrompt }) {
   if ("touch" in prompt) return <p className="asks">{plain(prompt.touch)}</p>
@@ -41,7 +42,7 @@ function Pin({ question: { promptId, deviceName, attemptsRemaining } }: { questi
     answer(pin)
   }
   return (
-    <div role="group" aria-label="Security key PIN" ref={group}>
+    <div className="security-key-pin" role="group" aria-label="Security key PIN" ref={group}>
       {attemptsRemaining !== null && (
         <p role="alert">Wrong PIN. Attempts left before the security key locks: {attemptsRemaining}.</p>
       )}
