@@ -30,8 +30,8 @@ struct HostKeyTarget {
 enum class JumpStage { connecting, verified, signedIn };
 BOOST_DESCRIBE_ENUM(JumpStage, connecting, verified, signedIn)
 
-enum class SecretKind { password, passphrase };
-BOOST_DESCRIBE_ENUM(SecretKind, password, passphrase)
+enum class SecretKind { password, passphrase, code };  ///< `code`: one that can be used only once
+BOOST_DESCRIBE_ENUM(SecretKind, password, passphrase, code)
 
 /// A secret with which the user could sign in to a host.
 struct WantedSecret {

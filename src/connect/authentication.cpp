@@ -68,6 +68,13 @@ bool asks_for_change(std::string_view prompt) {
   return text.contains("password") && (text.contains("current") || text.contains("old "));
 }
 
+/// Whether a prompt is for a code that changes, as in "Verification code:" or "Passcode:".
+bool asks_for_code(std::string_view prompt) {
+  auto text = lower_case(prompt);
+  auto is_in_text = [&](std::string_view word) { return text.contains(word); };
+  return !is_in_text("password") && std::ranges::any_of(std::array{"code", "token", "otp"}, is_in_text);
+}
+
 /// Answers keyboard-interactive prompts, if the server asks for the password only once, and for nothing else
 /// that isn't empty.
 struct PasswordAnswers {
@@ -76,8 +83,9 @@ struct PasswordAnswers {
   wire::ssh::Connection& connection;
   int rounds = 0;
   bool asked = false;
-  bool gave_up = false;      ///< this side ended the step with an error
-  bool has_expired = false;  ///< the password was right, but the user must change it
+  bool gave_up = false;                         ///< this side ended the step with an error
+  bool has_expired = false;                     ///< the password was right, but the user must change it
+  bool wants_code = false, lacks_code = false;  ///< a one-time code
 
   Task<Answered<std::vector<SecureString>>> answer(Prompts request) {
     auto& messages = context.messages;
@@ -115,7 +123,14 @@ struct PasswordAnswers {
       // It may be a one-time code, which users can type in place of the password.
       if (hidden) messages.begin_response(lower_case(wanted).contains("password") ? "" : wanted);
     }
-    if (hidden && !password) co_return sign_in_failed("");
+    if (hidden && !skips && asks_for_code(wanted)) {
+      auto code = password ? password : std::make_shared<const SecureString>();
+      wants_code = true;
+      auto& [spent, is_asked] = context.spent;
+      lacks_code = !is_asked && (!spent || *spent == *code);
+      context.spent = {std::move(code), lacks_code};
+    }
+    if (hidden && (lacks_code || !password)) co_return sign_in_failed("");
     gave_up = false;
     std::vector<SecureString> answers;
     for (auto& prompt : request.prompts)
@@ -187,7 +202,7 @@ class SignIn {
         log.error(
             "[SSH Auth] Server does not offer a supported authentication method. Offered: {}, Attempted: {}",
             describe_methods(offered), describe_methods(attempted));
-        if (takes_password(offered)) want_password();
+        if (takes_password(offered)) want_secret();
         std::string reason =
             !refused.empty() ? fmt::format("The server refused {}", fmt::join(refused, " and "))
             : !accepted.empty()
@@ -259,6 +274,11 @@ class SignIn {
     auto answers = std::make_shared<PasswordAnswers>(password, context_, connection_);
     auto answer = co_await connection_.sign_in(
         credential_.username, wire::ssh::KeyboardInteractive{std::bind_front(answer_prompts, answers)});
+    if (answers->wants_code) wanted_ = SecretKind::code;
+    if (!answer && answers->lacks_code) {
+      want_secret();
+      co_return sign_in_failed(context_.messages.explain("The server requires a one-time code", false));
+    }
     // Sent by the other method, an expired password is accepted, and the terminal lets the user change it.
     bool is_for_other = answers->has_expired && std::ranges::count(offered_, "password");
     if (!answer && (is_for_other || (answers->asked && !password))) {
@@ -275,7 +295,7 @@ class SignIn {
     bool is_last = !std::ranges::count(answer->remaining, "password");
     if (!answer->signed_in && !answer->partial && is_last) {
       // Not if the host asked only for something else.
-      if (answers->asked || !answers->rounds) want_password();
+      if (answers->asked || !answers->rounds) want_secret();
       co_return sign_in_failed(context_.messages.explain("Keyboard-interactive authentication failed", true));
     }
     co_return answer;
@@ -403,9 +423,9 @@ class SignIn {
     co_return answer;
   }
 
-  /// Reports that another password could help. Hosts with a security key never use one.
-  void want_password() const {
-    if (!credential_.security_key) context_.lacks(SecretKind::password, {});
+  /// Reports that another password or code could help. Hosts with a security key never use one.
+  void want_secret() const {
+    if (!credential_.security_key) context_.lacks(wanted_, {});
   }
 
   void emit(const bridge::EventOf<KeyEvent>& event) const {
@@ -428,6 +448,7 @@ class SignIn {
   std::optional<std::string> locked_key_;  ///< the first one that needs its passphrase
   bool has_sent_ = false;                  ///< whether the last method sent its proof
   std::vector<std::string> offered_;       ///< when the method that is being tried began
+  SecretKind wanted_ = SecretKind::password;
 };
 
 const std::array<SignIn::Method, 4> SignIn::methods{{

@@ -31,12 +31,20 @@ class HostMessages {
   std::string before_, notice_, response_;
 };
 
+/// What isn't sent to a server as a one-time code: it was known before the server asked for one, or it has
+/// been used.
+struct SpentCode {
+  std::shared_ptr<const SecureString> text;
+  bool is_asked = false;  ///< the user has been asked for another one since, and may have typed the same
+};
+
 /// What a sign-in needs apart from the credential.
 struct SignInContext {
   Asker::Listener listener;
   vault::VaultManagerState& vault;  ///< reads and caches private keys
   const SignWithSecurityKey& sign;
   HostMessages& messages;
+  SpentCode& spent;
   /// See Asker::lacks(). The id is that of the locked key, or empty.
   std::function<void(SecretKind, const std::string& key_id)> lacks;
   std::function<Task<bool>(std::string message)> sends_enter;  ///< see Asker::sends_enter()

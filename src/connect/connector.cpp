@@ -102,8 +102,8 @@ Task<Result<std::shared_ptr<Connection>, ConnectError>> Connector::connect(const
   log.info("[SSH] Connecting to host {} through {} jump host(s), keepalive {}s, new host keys: {}",
            input.hostEntryId, route.size() - 1, keep_alive.value_or(std::chrono::seconds()).count(),
            log_text(states_.settings.host_key_policy()));
-  auto connected = co_await connect_route(route, input, asker,
-                                          {keep_alive, states_.vault, states_.sign, known_key_algorithms_});
+  auto connected = co_await connect_route(
+      route, input, asker, {keep_alive, states_.vault, states_.sign, known_key_algorithms_, spent_codes_});
   if (connected) co_return std::move(*connected);
   log.error("[SSH] Connection failed: {}", connected.error().text);
   auto& [text, refused] = connected.error();

@@ -79,6 +79,7 @@ class Connector {
   States states_;
   std::vector<std::weak_ptr<Connection>> open_;
   KnownKeyAlgorithms known_key_algorithms_;
+  SpentCodes spent_codes_;
 };
 
 /// Opens a terminal and a shell in it, with this computer's locale if the server accepts it. The server's

@@ -198,10 +198,11 @@ class RouteWalk {
         options_.vault,
         options_.sign,
         *messages_,
+        options_.spent_codes[server.target.place().name()],
         [&](SecretKind secret, const std::string& key_id) {
           WantedSecret wanted{server.target.host_id, secret};
           if (!key_id.empty()) wanted.keyId = key_id;
-          if (secret == SecretKind::password) {
+          if (secret != SecretKind::passphrase) {
             auto response = messages_->response(), notice = messages_->notice();
             if (!response.empty())
               wanted.message = std::move(response);

@@ -19,11 +19,14 @@ using Route = std::vector<RouteServer>;
 /// For servers with several keys: the signature algorithms of the known key, by Place::name().
 using KnownKeyAlgorithms = std::map<std::string, std::vector<std::string>>;
 
+using SpentCodes = std::map<std::string, SpentCode>;  ///< by Place::name()
+
 struct RouteOptions {
   std::optional<std::chrono::seconds> keep_alive;
   vault::VaultManagerState& vault;
   const SignWithSecurityKey& sign;
   KnownKeyAlgorithms& known_key_algorithms;  ///< extended while connecting
+  SpentCodes& spent_codes;                   ///< the same
 };
 
 /// Why connecting along a route failed.

@@ -280,25 +280,33 @@ TEST_F(SignIn, AnswersNothingButThePassword) {
   struct Case {
     std::vector<std::string> prompts, answers;
     std::string error = {};
+    std::string password = "secret";
   };
-  for (auto& [prompts, answers, error] : std::initializer_list<Case>{
+  const std::string needs_code = "The server requires a one-time code. The host says: \"Verification code:\"";
+  SpentCode spent;
+  for (auto& [prompts, answers, error, password] : std::initializer_list<Case>{
            {{"First Factor:", "Second Factor (optional):"}, {"secret", ""}},
            {{"Password:", "Verification code:"},
             {"secret"},
             "vostel cannot answer what the host asks after the password: \"Verification code:\""},
+           // The user types a code in place of the password, which can be used once.
+           {{"Verification code:"}, {}, needs_code},
+           {{"Verification code:"}, {"123456"}, "", "123456"},
+           {{"Verification code:"}, {}, needs_code, "123456"},
+           {{"Verification code:"}, {"123456"}, "", "123456"},
        }) {
     auto [near, far] = test::connected_streams();
     std::string reason;
-    rt::spawn(back_end, [](SignIn& test, auto stream, std::string& reason) -> Task<> {
+    rt::spawn(back_end, [](SignIn& test, auto stream, auto password, auto& spent, auto& reason) -> Task<> {
       auto connection = must(co_await wire::ssh::Connection::over(std::move(stream)));
       Credential credential{.from = SshHostAuthType::password,
                             .username = Sshd::user,
-                            .password = std::make_shared<SecureString>("secret")};
+                            .password = std::make_shared<SecureString>(std::move(password))};
       HostMessages messages([](auto) {});
-      SignInContext context{{}, test.vault(), test.sign, messages, [](auto...) {}};
+      SignInContext context{{}, test.vault(), test.sign, messages, spent, [](auto...) {}};
       auto done = co_await authenticate_user(*connection, credential, context);
       if (!done) reason = done.error().with_causes();
-    }(*this, std::move(near), reason));
+    }(*this, std::move(near), password, spent, reason));
     EXPECT_EQ(run(ask_for_all(std::move(far), prompts)), answers);
     EXPECT_EQ(reason, error);
   }

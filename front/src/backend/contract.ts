@@ -2687,7 +2687,8 @@ export interface SealedTeamPayload {
   payloadNonce: string
 }
 
-export type SecretKind = "password" | "passphrase"
+/** `code`: one that can be used only once */
+export type SecretKind = "password" | "passphrase" | "code"
 
 /** Signing in to a host failed because a secret is missing or wrong. The failed call returns after this
  *  event. */

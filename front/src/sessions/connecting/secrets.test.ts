@@ -96,3 +96,13 @@ test("panes that ask for the same password connect once a host has accepted it",
   expect(same).toHaveBeenCalledOnce()
   expect(other).not.toHaveBeenCalled()
 })
+
+test("a one-time code isn’t saved", () => {
+  const wanted = { connectionId: "", hostId: "plain", secret: "code", keyId: null } as const
+  expect(missingSecret(wanted)).toMatchObject({
+    what: "Code",
+    whose: "plain",
+    canSave: false,
+    rejected: null,
+  })
+})

@@ -13,7 +13,7 @@ import { jumpHostsOf } from "../../vault/hosts/route"
 
 /** A password or passphrase that the vault doesn't have, or that was rejected. */
 export interface Secret {
-  what: "Password" | "Passphrase"
+  what: "Password" | "Passphrase" | "Code"
   /** The account, key or identity it belongs to, as in "Password for deploy@mail". */
   whose: string
   host: Host
@@ -67,6 +67,7 @@ export async function secretAccepted(hostId: string, { identities }: ConnectAs, 
     if (secret.host.id === hostId && secret.as === identities[hostId] && secret.since <= begun) {
       untried.delete(id)
       await secret.accepted(secret.save)
+      if (secret.what === "Code") continue // each pane needs one of its own
       for (const other of [...waiting]) if (other.id === id) other.connect()
     }
 }
@@ -120,7 +121,15 @@ export const sayUngiven = (why: string, kind: ErrorKind) =>
   kind === "secretMissing" ? "Connection cancelled." : why
 
 /** Returns the secret that was missing or rejected, with the functions that change and save it. */
-export function missingSecret({ hostId, secret, keyId }: SecretWanted, chosen = asSaved): Secret | null {
+export function missingSecret(wanted: SecretWanted, chosen = asSaved): Secret | null {
+  const secret = findSecret(wanted, chosen)
+  if (!secret || wanted.secret !== "code") return secret
+  // The back end takes a one-time code in place of the password.
+  const code = { what: "Code", whose: secret.host.name, length: 0, rejected: null, canSave: false } as const
+  return { ...secret, ...code, accepted: async () => {} }
+}
+
+function findSecret({ hostId, secret, keyId }: SecretWanted, chosen: ConnectAs): Secret | null {
   const host = hostAs(hostId, chosen)
   const { keys, identities } = useKeys.getState()
   const key = keys.get(keyId ?? "")
