@@ -31,8 +31,8 @@ export function PathField({ folder, isAway, label }: PathFieldProps) {
   }, [exact])
 
   const go = (typed: string) => {
-    const wanted = exactPath(typed, exact)
-    if (!isAway) return folder.go(resolvePath(wanted, path ?? "/", home))
+    const wanted = exactPath(typed.trim(), exact)
+    if (!isAway) return folder.goToTyped(resolvePath(wanted, path ?? "/", home))
     folder.use.setState({ wanted })
     return true
   }

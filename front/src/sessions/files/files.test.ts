@@ -154,6 +154,24 @@ test("if opening the first folder is cancelled, refreshing opens the home folder
   expect(folder.now.path).toBe("/home/me")
 })
 
+test("the typed path of a file leads to it", async () => {
+  const files = {
+    list: (path: string) =>
+      path === "/srv"
+        ? Promise.resolve({ path, entries: [...rows, file(".env")] })
+        : Promise.reject("Failure"),
+    stat: async (path: string) => (path === "/srv/none" ? null : file(path.slice(5))),
+  }
+  const folder = new Folder(files as Partial<FileSystem> as FileSystem, () => {})
+  for (const name of ["c", ".env"]) {
+    expect(await folder.goToTyped(`/srv/${name}`)).toBe(true)
+    expect(folder.now).toMatchObject({ path: "/srv", problem: null, choice: { at: name } })
+    expect(folder.rows().some((row) => row.name === name)).toBe(true)
+  }
+  expect(await folder.goToTyped("/srv/none")).toBe(false)
+  expect(folder.now.problem).toBe("Failure")
+})
+
 test("a new entry is shown even if its name hides it", async () => {
   const entries = [...rows]
   const files = {

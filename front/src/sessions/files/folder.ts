@@ -191,6 +191,19 @@ export class Folder {
     }
   }
 
+  /** Goes to a path that the user has typed: a folder, or a file in its folder. */
+  async goToTyped(path: string): Promise<boolean> {
+    if (await this.go(path)) return true
+    const { turn } = this
+    const found = await this.files.stat(path).catch(() => null)
+    if (!found || found.isDir || turn !== this.turn) return false
+    const name = nameOf(path)
+    if (name.startsWith(".")) showHidden()
+    const isThere = await this.go(folderOf(path))
+    if (isThere) this.choose(goTo(name))
+    return isThere
+  }
+
   /** Shows why something has failed in this folder, or in the one at `path`. */
   fail(reason: unknown, path = this.now.path) {
     const problem = inBrief(reason)

@@ -75,7 +75,7 @@ export async function beginRemote({ id, sftpSessionId, metadata }: SessionTab) {
   }
   const { wanted, path, home } = remote.now
   remote.use.setState({ wanted: null })
-  if (wanted !== null) await remote.go(resolvePath(wanted, path ?? "/", home))
+  if (wanted !== null) await remote.goToTyped(resolvePath(wanted, path ?? "/", home))
   remote.endWaiting(true)
   if (isKnown) return
   remote.use.setState({ archives: await remote.files.archives().catch(() => null) })
