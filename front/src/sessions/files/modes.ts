@@ -1,6 +1,7 @@
 import { type FileEntry, call } from "../../backend"
 import { plainName } from "../../ui/paths"
 import { firstOf, withoutContext } from "../../ui/text"
+import { inGroups } from "./groups"
 
 /** A change to the permissions of several files. */
 export interface ModeChange {
@@ -41,13 +42,14 @@ export function press(modes: readonly number[], change: ModeChange, bit: number)
  *  and a line for each reason. */
 export async function changeModes(sessionId: string, entries: readonly FileEntry[], change: ModeChange) {
   const failed = new Map<string, string[]>()
-  for (const { name, path, uid } of entries)
-    try {
-      await call("sftp_chmod", { sessionId, path, ...change, ...(uid !== undefined && { listedUid: uid }) })
-    } catch (error) {
-      const reason = withoutContext(error).replace(`: ${path}`, "") // so that files with the same one share a line
-      failed.set(reason, [...(failed.get(reason) ?? []), plainName(name)])
-    }
+  const changeOne = ({ name, path, uid }: FileEntry) =>
+    call("sftp_chmod", { sessionId, path, ...change, ...(uid !== undefined && { listedUid: uid }) }).catch(
+      (error) => {
+        const reason = withoutContext(error).replace(`: ${path}`, "") // so that files with the same one share a line
+        failed.set(reason, [...(failed.get(reason) ?? []), plainName(name)])
+      },
+    )
+  for (const group of inGroups(entries)) await Promise.all(group.map(changeOne))
   if (failed.size)
     throw [...failed]
       .map(([reason, names]) => `Couldn’t change permissions of ${firstOf(names)}: ${reason}`)
