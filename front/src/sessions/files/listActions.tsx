@@ -6,6 +6,7 @@ import { counted, plain } from "../../ui/text"
 import { plainName } from "../../ui/paths"
 import { isRoot } from "../../workspace/workspace"
 import { copyTo } from "./copying"
+import { inGroups } from "./groups"
 import { openEntry } from "./openEntry"
 import { archiving } from "./archiving"
 import { askBelow } from "./askBelow"
@@ -24,10 +25,6 @@ const ownerOf = (tab: SessionTab, side: SideName): Owner => ({
   isRoot: side === "remote" && isRoot(tab),
 })
 
-/** How many entries are deleted at a time. As root, each deletion runs a script, and hosts allow fewer than ten at
- *  once. */
-const atOnce = 8
-
 function askToRemove(tab: SessionTab, side: SideName) {
   const folder = listsOf(tab.id)[side]
   const entries = folder.targets()
@@ -37,17 +34,25 @@ function askToRemove(tab: SessionTab, side: SideName) {
     const remove = async () => {
       close()
       const paths = entries.map(({ path }) => path)
+      const groups = inGroups(paths)
       let isStopped = false
       const work = async () => {
-        for (let first = 0; first < paths.length && !isStopped; first += atOnce)
-          await Promise.all(paths.slice(first, first + atOnce).map(folder.files.remove))
+        let failure: PromiseRejectedResult | undefined
+        for (const group of groups) {
+          const results = await Promise.allSettled(group.map((path) => folder.files.remove(path)))
+          const failures = results.filter((result) => result.status === "rejected")
+          failure ??= failures[0]
+          // If all of them failed, the reason probably concerns the others too.
+          if (isStopped || failures.length === group.length) break
+        }
+        if (failure) throw failure.reason
       }
       const stop = () => {
         isStopped = true
         return folder.files.stopRemoving(paths)
       }
       // Root's deletions are scripts on the host. Those that have begun can't be stopped.
-      const canStop = !ownerOf(tab, side).isRoot || paths.length > atOnce
+      const canStop = !ownerOf(tab, side).isRoot || groups.length > 1
       await folder.act("Deleting", work, undefined, canStop ? stop : undefined)
     }
     return (
