@@ -193,7 +193,10 @@ test("changes of other programs appear, and a message stays", async () => {
   list.mockResolvedValue({ path: "/srv", entries: [] })
   await folder.lookAgain()
   expect(folder.now).toMatchObject({ entries: [], problem: "Failure" })
-  await folder.refresh()
+  list.mockRejectedValueOnce("Failed to list directory: No such file")
+  await folder.lookAgain()
+  expect(folder.now.problem).toBe("Couldn’t list directory: No such file")
+  await folder.lookAgain()
   expect(folder.now.problem).toBe(null)
 })
 

@@ -95,6 +95,8 @@ export class Folder {
   private going = Promise.resolve(true)
   /** How long the last listing took, in milliseconds. */
   private took = 0
+  /** The message about the last listing that failed. */
+  private unlisted: string | null = null
   /** Whether the files can't be reached yet. */
   private isAway = false
   /** Set while it isn't known yet what the next keys are for: an opened entry may be a link to a folder, and a renamed
@@ -148,7 +150,7 @@ export class Folder {
   }
 
   /** Opens a folder. If it can't be read, the list stays as it is and shows why. `quietly` is for what the user hasn't
-   *  asked for: then an older message stays. */
+   *  asked for: then a message about something else stays. */
   go = (path: string, from?: string, quietly = false) => (this.going = this.open(path, from, quietly))
 
   private async open(path: string, from: string | undefined, quietly: boolean): Promise<boolean> {
@@ -168,7 +170,7 @@ export class Folder {
       const before = this.rows()
       this.use.setState({
         ...{ path, realPath, entries },
-        ...(!quietly && { problem: null }),
+        ...((!quietly || this.now.problem === this.unlisted) && { problem: null }),
         ...(!isSame && { naming: null }),
       })
       const rows = this.rows()
@@ -182,6 +184,7 @@ export class Folder {
       if (turn === this.turn) {
         this.held = []
         this.fail(reason, path)
+        this.unlisted = this.now.problem
       }
       return false
     } finally {
