@@ -227,6 +227,8 @@ export class App {
       mkdirSync(path, { recursive: true, mode: 0o700 })
       return path
     }
+    // Before the program: it would move the first window, and the page could learn of that too late.
+    if (this.options.hasManager) this.start("openbox", [], { ...process.env, DISPLAY: this.display })
     const port = await freePort()
     this.start("WebKitWebDriver", [`--port=${port}`], {
       PATH: process.env.PATH,
@@ -259,7 +261,6 @@ export class App {
       ),
     )
     this.session = `${driver}/${created.sessionId}`
-    if (this.options.hasManager) this.start("openbox", [], { ...process.env, DISPLAY: this.display })
   }
 
   private async startDisplay(): Promise<string> {
