@@ -150,8 +150,8 @@ Task<Result<void>> agents_set_tree(Agents& agents, Tree tree) {
   co_return Result<void>();
 }
 
-/// Ends what agents are doing on hosts that now have another address, user or team. There they may only ask
-/// until the user confirms what they were allowed before.
+/// Ends what agents are doing on hosts that now have another address, way, user or team. There they may only
+/// ask until the user confirms what they were allowed before.
 Task<Result<void>> agents_update_labels(Agents& agents, std::map<std::string, HostLabel> labels) {
   std::set<std::string> moved;
   CO_TRY(co_await agents.rights().change<AgentAccess>([&](AgentAccess& access) -> Result<bool> {
@@ -159,7 +159,7 @@ Task<Result<void>> agents_update_labels(Agents& agents, std::map<std::string, Ho
     for (auto& [host, label] : labels) {
       auto share = access.hosts.find(host);
       if (share == access.hosts.end() || share->second.label == label) continue;
-      if (place_of(share->second.label) != place_of(label)) {
+      if (!is_same_server(share->second.label, label)) {
         moved.insert(host);
         share->second.moved = true;
       }

@@ -158,7 +158,7 @@ test("the back end receives the address and the user of each host", () => {
   const tree = treeOf(hosts.values(), folders.values())
   expect(tree.hosts.web).toEqual({
     folderId: "shop",
-    label: { name: "web", hostname: "web.example.org", port: 22, username: "mira" },
+    label: { name: "web", hostname: "web.example.org", port: 22, way: "", username: "mira" },
   })
   expect(tree.hosts.nas).not.toHaveProperty("folderId")
   expect(tree.folders.shop).toEqual({ name: "shop", parentId: "all" })

@@ -2,11 +2,13 @@ import { type AgentsTree, type HostLabel, call } from "../backend"
 import { oneAtATime } from "../ui/oneAtATime"
 import { userOn } from "../vault/hosts/signIn"
 import { type Folder, type Host, useHosts } from "../vault/hosts/store"
+import { wayOf } from "../vault/hosts/route"
 import { useKeys } from "../vault/keys/store"
 
 export function labelOf(host: Host): HostLabel {
   const username = userOn(host)
-  return { name: host.name, hostname: host.host, port: host.port, ...(username && { username }) }
+  const way = wayOf(host.id, useHosts.getState().hosts)
+  return { name: host.name, hostname: host.host, port: host.port, way, ...(username && { username }) }
 }
 
 /** Returns the hosts and folders in the form that the back end needs for checking agents' rules. */

@@ -36,7 +36,7 @@ export interface Commands {
   /** From now on the agent can neither type in the terminal nor read it. If it has lost its access before, the
    *  terminal no longer counts as used by it. */
   agents_terminal_take_over(args: { sessionId: string }): boolean
-  /** Ends what agents are doing on hosts that now have another address, user or team. There they may only ask
+  /** Ends what agents are doing on hosts that now have another address, way, user or team. There they may only ask
    *  until the user confirms what they were allowed before. */
   agents_update_labels(args: { labels: Record<string, HostLabelInput> }): null
   "app.name"(): string
@@ -1816,6 +1816,8 @@ export interface HostLabel {
   username?: string
   teamId?: string
   teamName?: string
+  /** the jump hosts' addresses; unknown in labels that were saved earlier */
+  way?: string
 }
 
 /** How a server is named to agents and in requests to the user. */
@@ -1826,6 +1828,8 @@ export interface HostLabelInput {
   username?: string | null
   teamId?: string | null
   teamName?: string | null
+  /** the jump hosts' addresses; unknown in labels that were saved earlier */
+  way?: string | null
 }
 
 /** A host's message to the user during sign-in. */
@@ -3020,6 +3024,8 @@ export interface TabMetadata {
   logFailure: string | null
   /** what the user chose for this connection alone, as pages write it */
   connectAs: string | null
+  /** the addresses of the host's jump hosts, as pages write it */
+  way: string | null
   errorKind: ErrorKind | null
 }
 
@@ -3044,6 +3050,8 @@ export interface TabMetadataInput {
   logFailure?: string | null
   /** what the user chose for this connection alone, as pages write it */
   connectAs?: string | null
+  /** the addresses of the host's jump hosts, as pages write it */
+  way?: string | null
   errorKind?: ErrorKind | null
 }
 

@@ -33,13 +33,19 @@ struct HostLabel {
   std::string name, hostname;
   uint16_t port = 0;
   std::optional<std::string> username, teamId, teamName;
+  std::optional<std::string> way =
+      {};  ///< the jump hosts' addresses; unknown in labels that were saved earlier
   bool operator==(const HostLabel&) const = default;
 };
-BOOST_DESCRIBE_STRUCT(HostLabel, (), (name, hostname, port, username, teamId, teamName))
+BOOST_DESCRIBE_STRUCT(HostLabel, (), (name, hostname, port, username, teamId, teamName, way))
 
-/// What makes a server another one, for which the user hasn't allowed anything yet.
-inline auto place_of(const HostLabel& host) {
-  return std::tie(host.hostname, host.port, host.username, host.teamId);
+/// Whether this is still the server for which the user has allowed something. Behind other jump hosts, the
+/// same address is another one.
+inline bool is_same_server(const HostLabel& was, const HostLabel& now) {
+  auto place = [](const HostLabel& host) {
+    return std::tie(host.hostname, host.port, host.username, host.teamId);
+  };
+  return place(was) == place(now) && (!was.way || was.way == now.way);
 }
 
 struct FolderLabel {

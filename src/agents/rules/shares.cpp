@@ -148,7 +148,7 @@ void follow_tree(AgentGrants& grants, const Tree& tree, const Tree& former) {
   forget_others(grants, tree);
   for (auto& [host, was] : former.hosts)
     if (auto now = tree.hosts.find(host);
-        now != tree.hosts.end() && place_of(now->second.label) != place_of(was.label))
+        now != tree.hosts.end() && !is_same_server(was.label, now->second.label))
       for (auto& [folder, hosts] : grants.acknowledged) hosts.erase(host);
   for (auto& [folder, grant] : grants.folders)
     if (auto found = tree.folders.find(folder); found != tree.folders.end())

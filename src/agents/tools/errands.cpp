@@ -25,7 +25,7 @@ std::string refusal(Outcome::Kind outcome) {
 /// Whether this is still the server that was decided about. The user name may be unknown to the pages.
 bool same_place(const HostLabel& one, const HostLabel& other) {
   bool same_user = !one.username || !other.username || one.username == other.username;
-  return one.hostname == other.hostname && one.port == other.port && same_user;
+  return one.hostname == other.hostname && one.port == other.port && one.way == other.way && same_user;
 }
 
 }  // namespace

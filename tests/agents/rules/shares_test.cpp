@@ -155,11 +155,15 @@ TEST_F(SharingTest, FollowsChangesOfTheTree) {
 
 TEST_F(SharingTest, RestrictsHostsWithANewAddress) {
   set_folder_grant(grants, &tree, "a", grant(CommandLevel::full));
-  auto edited = tree;
+  auto former = tree;
+  former.hosts["in-a"].label.way = "";
+  auto edited = former;
   edited.hosts["in-b"].label.name = "New name";
   edited.hosts["in-c"].label.port = 2222;
-  follow_tree(grants, edited, tree);
-  EXPECT_EQ(all(&edited), (Told{{"in-a", "full by a"}, {"in-b", "full by a"}, {"in-c", "full by a, new"}}));
+  edited.hosts["in-a"].label.way = "10.0.0.1:22";
+  follow_tree(grants, edited, former);
+  EXPECT_EQ(all(&edited),
+            (Told{{"in-a", "full by a, new"}, {"in-b", "full by a"}, {"in-c", "full by a, new"}}));
 }
 
 TEST(Sharing, ValidatesSharesFromPages) {

@@ -3,7 +3,7 @@ import { until } from "../../ui/stores"
 import { changeTab, tabNow, useWorkspace } from "../../workspace/workspace"
 import { connectAsOf, overridesFor } from "../connecting/connectAs"
 import { releaseFiles, replaceSession } from "../files/sessions"
-import { serverNow } from "../terminal/terminalOn"
+import { serverNow } from "../connecting/server"
 
 /** Reopens an editor's lost file session, also for other editors that used it. Transfers wait for the file lists that show
  *  them, if there are any. Returns whether that worked. If a secret is missing, the user is asked for it. */

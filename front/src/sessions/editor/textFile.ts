@@ -1,5 +1,6 @@
 import { type FileEntry, type SessionTab, call, thisWindow } from "../../backend"
-import { endpointOf, useHosts } from "../../vault/hosts/store"
+import { useHosts } from "../../vault/hosts/store"
+import { serverOf } from "../connecting/server"
 
 /** A file that is open in a tab, on a host or on this computer. */
 export interface TextFile {
@@ -34,12 +35,13 @@ function localFile({ metadata }: SessionTab): TextFile {
   }
 }
 
-function remoteFile({ hostId, metadata }: SessionTab): TextFile {
+function remoteFile(tab: SessionTab): TextFile {
+  const { hostId, metadata } = tab
   const at = { sessionId: metadata.fileSessionId!, path: metadata.remotePath! }
   const place = useHosts.getState().hosts.get(hostId!)?.name ?? metadata.hostname ?? "the host"
   return {
     ...{ path: at.path, place, title: place },
-    server: endpointOf({ host: metadata.hostname ?? "", port: metadata.port ?? 22 }),
+    server: serverOf(tab),
     stat: () => call("sftp_check_exists", at),
     read: () => call("sftp_read_file", at),
     write: (content) => call("sftp_write_file", { ...at, content }),

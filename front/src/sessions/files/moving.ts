@@ -1,21 +1,14 @@
-import type { FileEntry, NewTab } from "../../backend"
+import type { FileEntry } from "../../backend"
 import { folderOf, inFolder, nameOf } from "../../ui/paths"
 import { counted, withoutContext } from "../../ui/text"
 import { panesHere, tabNow, useWorkspace } from "../../workspace/workspace"
+import { areOnOneServer } from "../connecting/server"
 import type { Carried } from "./copying"
 import type { FileSystem } from "./fileSystems"
 import { type SideName, listsOf } from "./lists"
 
 /** How many entries are moved at a time. */
 const atOnce = 8
-
-type Place = Pick<NewTab, "hostId" | "metadata">
-
-/** Returns whether two tabs are on the same server. A host's address may have been edited between them. */
-export const areOnOneServer = (one: Place, two: Place) =>
-  one.hostId === two.hostId &&
-  one.metadata.hostname === two.metadata.hostname &&
-  one.metadata.port === two.metadata.port
 
 /** Returns whether the lists of two panes show the same computer's files, so that entries can be moved between them. */
 export function shareFiles(side: SideName, pane: string, other: string) {

@@ -13,12 +13,12 @@ import {
   useWorkspace,
   windowNow,
 } from "../../workspace/workspace"
+import { areOnOneServer } from "../connecting/server"
 import { editorOf, localEditorOf } from "../editor/editorOf"
 import { type Read, bringContent, editorOn } from "../editor/editors"
 import { isArchive, showContents } from "./archiving"
 import type { Asked } from "./folder"
 import { type SideName, listsOf } from "./lists"
-import { areOnOneServer } from "./moving"
 import { openWith } from "./openWith"
 import { releaseFiles } from "./sessions"
 

@@ -1,16 +1,16 @@
 import type { SessionTab } from "../../backend"
 import { nameOf } from "../../ui/paths"
 import { changeTab, tabNow, useWorkspace } from "../../workspace/workspace"
+import { areOnOneServer } from "../connecting/server"
 import type { FileSystem } from "./fileSystems"
 import type { SideName } from "./lists"
 
 /** Returns the path of the file that a tab edits, if it's among the files of a pane's side. */
-function editedPath({ type, hostId, metadata }: SessionTab, pane: SessionTab, side: SideName) {
-  if (type !== "file-editor") return null
-  const { remotePath, hostname, port, localCurrentDirectory } = metadata
+function editedPath(tab: SessionTab, pane: SessionTab, side: SideName) {
+  if (tab.type !== "file-editor") return null
+  const { remotePath, localCurrentDirectory } = tab.metadata
   if (side === "local") return remotePath === null ? localCurrentDirectory : null
-  const isHere = hostId === pane.hostId && hostname === pane.metadata.hostname && port === pane.metadata.port
-  return isHere ? remotePath : null
+  return areOnOneServer(tab, pane) ? remotePath : null
 }
 
 /** Returns the files of a pane's side, whose editors follow them when they or the folders around them are renamed or

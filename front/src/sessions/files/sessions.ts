@@ -7,7 +7,7 @@ import { cancelConnecting } from "../connecting/connection"
 import { followConnections } from "../connecting/paneConnections"
 import { connectAsOf, overridesFor } from "../connecting/connectAs"
 import { offerAgain } from "./copying"
-import { serverNow } from "../terminal/terminalOn"
+import { serverNow } from "../connecting/server"
 import { hearDrops } from "./dragging"
 import { filesOf } from "./filesOf"
 import { deleteOldLists, listsOf, showArrival } from "./lists"
@@ -84,7 +84,8 @@ export async function replaceSession(lost: string, by: { list: string } | { edit
   const { tabs } = await call("session_get_state")
   const all = Object.values(tabs)
   const user = all.find((tab) => [tab.sftpSessionId, tab.metadata.fileSessionId].includes(sessionId))
-  const server = user && { hostname: user.metadata.hostname, port: user.metadata.port }
+  const at = user?.metadata
+  const server = at && { hostname: at.hostname, port: at.port, way: at.way }
   for (const tab of all) {
     const { fileSessionId } = tab.metadata
     if (tab.type !== "file-editor" || !old.includes(fileSessionId ?? "")) continue

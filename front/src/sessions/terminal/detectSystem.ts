@@ -1,17 +1,20 @@
 import { type SessionTab, call } from "../../backend"
 import { saveSystem } from "../../vault/hosts/changeHost"
 import { useHosts } from "../../vault/hosts/store"
+import { serverNow, serverOf } from "../connecting/server"
 
 /** The hosts that have been asked since the page was loaded, with their addresses. */
 const asked = new Set<string>()
 
 /** Detects the operating system of a host, and saves it with the host. A host that has no answer isn't asked again: it
  *  may run the same program for each request, for example a backup. */
-async function detectSystem({ hostId, sshSessionId, metadata }: SessionTab) {
+async function detectSystem(tab: SessionTab) {
+  const { hostId, sshSessionId } = tab
   const host = useHosts.getState().hosts.get(hostId!)
   if (!host || host.os?.id === "unknown") return
-  if (host.host !== metadata.hostname || host.port !== metadata.port) return // edited since it connected
-  const name = `${host.id} ${host.host}:${host.port}`
+  const server = serverOf(tab)
+  if (server !== serverOf({ metadata: serverNow(host.id)! })) return // edited since it connected
+  const name = `${host.id} ${server}`
   if (asked.has(name)) return
   asked.add(name)
   try {

@@ -2,13 +2,7 @@ import type { NewTab, TabUpdates } from "../../backend"
 import { userOn } from "../../vault/hosts/signIn"
 import { hostDeleted, useHosts } from "../../vault/hosts/store"
 import { asSaved } from "../connecting/connectAs"
-
-/** Returns the server that a new session of a host is on, for the tab's metadata. The user may have edited the host's
- *  address since the last one. */
-export function serverNow(hostId: string) {
-  const host = useHosts.getState().hosts.get(hostId)
-  return host && { hostname: host.host, port: host.port }
-}
+import { serverNow } from "../connecting/server"
 
 /** Returns a tab that connects to a host when it's first shown, with the user's choices for this connection. */
 export function terminalOn(hostId: string, chosen = asSaved): NewTab & TabUpdates {

@@ -13,7 +13,7 @@ import { connectedAgain, describeEnd, notify, useNotices } from "./notices"
 import { followLogs, noteLog } from "./SessionLog"
 import { Screen } from "./screen"
 import { noteTyped } from "./detectSystem"
-import { serverNow } from "./terminalOn"
+import { serverNow } from "../connecting/server"
 import { giveToAll, updateLeftOut } from "./typingInAll"
 
 const screens = new Map<string, Screen>()
