@@ -26,7 +26,7 @@ const refusals = {
 }
 const dots = (length: number) => "•".repeat(Math.min(length, 32))
 
-/** Asks for a password or passphrase that isn't in the vault, or that was rejected. */
+/** Asks for a password, passphrase or code that isn't in the vault, or that was rejected. */
 export function SignIn({ pane, secret, steps, message, notice, connect, giveUp }: SignInProps) {
   const { what, whose, length, host, rejected, canSave } = secret
   const [typed, setTyped] = useState<string | null>(null)
@@ -34,6 +34,7 @@ export function SignIn({ pane, secret, steps, message, notice, connect, giveUp }
   const said = message ?? notice
 
   const signIn = async () => {
+    if (what === "Code" && !typed) throw "Enter the code."
     await giveSecret(secret, typed, keep)
     await connect()
   }
