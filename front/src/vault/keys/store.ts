@@ -7,6 +7,7 @@ import {
   deleteEntry,
   inTurn,
   readEntries,
+  readEntry,
   sealEntry,
   writeEntry,
 } from "../entries"
@@ -180,10 +181,23 @@ const change = (kind: keyof typeof kinds, id: string, changes: object, keep = tr
  *  end uses the entry until the next start, even if `keep` is false. */
 async function put(kind: keyof typeof kinds, encryptedEntry: SealedEntry, keep = true): Promise<string> {
   const { list, load } = kinds[kind]
+  const { userId } = useKeys.getState()
   const summary = await call(load, { encryptedEntry })
-  if (keep) await writeEntry(kind, useKeys.getState().userId, encryptedEntry)
+  try {
+    if (keep) await writeEntry(kind, userId, encryptedEntry)
+  } catch (reason) {
+    await takeBack(kind, userId, encryptedEntry.id)
+    throw reason
+  }
   useKeys.setState((state) => ({ [list]: new Map(state[list]).set(summary.entryId, summary) }))
   return summary.entryId
+}
+
+/** Makes the back end use an entry as it's stored, or not at all, because a change couldn't be saved. */
+async function takeBack(kind: keyof typeof kinds, userId: string, id: string) {
+  const stored = await readEntry(kind, userId, id).catch(() => null)
+  if (stored) await call(kinds[kind].load, { encryptedEntry: stored })
+  else await call("vm_unload_entry", { entryId: id })
 }
 
 export const deleteKey = (id: string) => remove("keys", id)
