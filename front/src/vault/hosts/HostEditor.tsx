@@ -77,6 +77,7 @@ export function HostEditor(props: HostEditorProps) {
     return chosen
   }
   const connect = async () => openHost(await save())
+  const { folderId: folder = host?.folderId } = draft
   const saving = { label: "Save", act: save }
 
   return (
@@ -126,7 +127,7 @@ export function HostEditor(props: HostEditorProps) {
         />
       </Field>
       <Field label="Folder">
-        <FolderSelect value={draft.folderId} change={(folderId) => set({ folderId })} />
+        <FolderSelect value={folder ?? null} change={(folderId) => set({ folderId })} />
       </Field>
       <Group label="Jump hosts">
         <JumpHosts value={draft.jumpHostIds} change={(jumpHostIds) => set({ jumpHostIds })} target={id} />

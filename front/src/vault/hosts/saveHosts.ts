@@ -31,7 +31,8 @@ export interface HostDraft {
   portForwards?: ForwardSpec[]
   tags: string[]
   notes?: string
-  folderId: string | null
+  /** If it's missing, the host stays where it is. */
+  folderId?: string | null
 }
 
 /** Returns the draft that an editor starts with. Missing members are changed elsewhere. */
@@ -53,7 +54,6 @@ export const draftOf = ({
   fido2KeyId: fido2KeyId ?? null,
   jumpHostIds: jumpHostIds ?? [],
   tags: tags ?? [],
-  folderId: host.folderId,
 })
 
 /** Returns the host's id. Without an id, creates a new host. */
@@ -76,14 +76,14 @@ async function storeHosts(drafts: ReadonlyMap<string, HostDraft>) {
     return found
   }
 
-  const create = async (id: string, { folderId, ...draft }: HostDraft) => {
+  const create = async (id: string, { folderId = null, ...draft }: HostDraft) => {
     const payload = { ...draft, createdAt: Date.now(), schemaVersion: 1 }
     const entry = await sealEntry(userId, id, payload, workspaceIn(folderId))
     // An entry that can't be opened must not get into the database.
     const info = await call("host_load", { encryptedHost: entry })
     return { entry, folderId, open: async () => placed(info, { folderId }) }
   }
-  const change = async (old: Host, { folderId, ...changes }: HostDraft) => {
+  const change = async (old: Host, { folderId = old.folderId, ...changes }: HostDraft) => {
     // The saved host key and system are those of the server at the old address, and so is a password that was only
     // typed.
     const moved = endpointOf(old) !== endpointOf(changes)

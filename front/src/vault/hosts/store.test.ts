@@ -296,6 +296,17 @@ test("hosts and folders move together, but no folder into itself", async () => {
   }
 })
 
+test("a host that is moved while it's edited stays in its new folder", async () => {
+  await loadHosts("me")
+  const id = await saveHost(null, draft)
+  const edited = draftOf(useHosts.getState().hosts.get(id)!)
+  const office = await saveFolder(null, "Office", null)
+  await moveInto(office, [{ kind: "host", host: useHosts.getState().hosts.get(id)!, depth: 0 }])
+  await saveHost(id, { ...edited, notes: "on the second floor" })
+  expect((await readEntry("host", "me", id)).folderId).toBe(office)
+  expect(useHosts.getState().hosts.get(id)!.folderId).toBe(office)
+})
+
 test("a host that is selected with its folder stays in it", async () => {
   await loadHosts("me")
   const [from, to] = [await saveFolder(null, "From", null), await saveFolder(null, "To", null)]
