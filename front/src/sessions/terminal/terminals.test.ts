@@ -77,11 +77,13 @@ test("a new terminal connects to its host", async () => {
   await becomes(id, "connected")
 })
 
-test("a tab has its host's name, also once that has changed", async () => {
+test("a renamed host renames its tabs, but not that of a file which is called like it", async () => {
   const hostId = await host("web")
+  const file = await openTab({ ...terminalOn(hostId), tabType: "file-editor" })
   const id = await open(hostId)
   await saveHost(hostId, { ...draft, name: "shop", host: "web", folderId: null, jumpHostIds: [], tags: [] })
   await vi.waitFor(() => expect(tabNow(id)?.title).toBe("shop"))
+  expect(tabNow(file)?.title).toBe("web")
 })
 
 test("text typed while connecting reaches the host completely, or not at all if a question took some of it", async () => {

@@ -119,11 +119,11 @@ async function storeHosts(drafts: ReadonlyMap<string, HostDraft>) {
   for (const result of results) if (result.status === "rejected") throw result.reason
 }
 
-/** Gives the tabs of hosts that have been renamed the new names. */
+/** Gives the tabs of hosts that have been renamed the new names. Those of editors have their file's. */
 function renameTabs(before: ReadonlyMap<string, Host>) {
   const { hosts } = useHosts.getState()
-  for (const { id, hostId, title } of Object.values(useWorkspace.getState().tabs)) {
-    const name = hosts.get(hostId ?? "")?.name
+  for (const { id, type, hostId, title } of Object.values(useWorkspace.getState().tabs)) {
+    const name = type !== "file-editor" && hosts.get(hostId ?? "")?.name
     if (name && name !== title && title === before.get(hostId!)?.name) changeTab(id, { title: name })
   }
 }
