@@ -139,10 +139,13 @@ test.concurrent("pasting removes control characters, and asks before several lin
   await app.sees(/\^C\n.*[$#]\s*$/)
   await app.strike("clear; echo cat hears; cat -v", [keys.enter])
   await app.sees(/^cat hears\n/m)
+  // Time stands still in the page, since Enter may take long on a busy computer.
+  await app.run("const now = performance.now(); performance.now = () => now")
   await paste("one\x03\x9b\ntwo")
   await app.sees("Paste 2 lines?")
   await app.strike(keys.enter) // ignored: too soon after the question appeared
   await app.sees("Paste 2 lines?")
+  await app.run("delete performance.now")
   await app.answer("Paste")
   await app.sees(/one\s+two/)
   expect(await app.text()).not.toMatch(/one\^C/)
