@@ -130,8 +130,9 @@ Task<> Drags::follow(std::shared_ptr<Carried> drag, std::optional<Point> begin) 
     if (begin) co_await step(drag, *std::exchange(begin, {}));  // even if the drag is very short
     if (current_ != drag) co_return;
     if (pointer->escape) co_return cancel();
-    if (!pointer->pressed) co_return drop(*drag, pointer->at);
     co_await step(drag, pointer->at);
+    if (current_ != drag) co_return;
+    if (!pointer->pressed) co_return drop(*drag, pointer->at);
     next = std::max(next + tick, Clock::now());
     co_await rt::sleep_for(next - Clock::now());
   }

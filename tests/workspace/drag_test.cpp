@@ -238,6 +238,18 @@ TEST(Drag, LeavesTheTabInANewWindowWhenDroppedOutside) {
   });
 }
 
+// On a busy computer, the button may be released before the drag has begun here.
+TEST(Drag, DropsATabWhereTheButtonWasReleased) {
+  on_a_desktop([](Desktop& on) -> Task<> {
+    on.desk.set_pointer(desk::Pointer{{60, 20}, false});
+    co_await on.call("detached-w", "drag_start",
+                     R"({"tabId":"x","fromWindowId":"w","cursorX":1050,"cursorY":20,"grabOffsetX":50,
+                         "singleTabWindow":true,"tabOffsetX":50,"tabOffsetY":20})");
+    co_await on.let_go({60, 20});
+    EXPECT_EQ(picture(on.workspace.state()), "main: *x a b");
+  });
+}
+
 TEST(Drag, EndsWithoutADropOnEscape) {
   on_a_desktop([](Desktop& on) -> Task<> {
     auto id = co_await on.tear_off("a");
@@ -290,6 +302,7 @@ TEST(Drag, ShowsAHiddenWindowAgainWhenItGotAnotherTab) {
     EXPECT_EQ(picture(on.workspace.state()), "main: *x a b, w: *y");
     EXPECT_TRUE(on.desk.find("detached-w")->visible);
 
+    on.desk.set_pointer(desk::Pointer{{1050, 20}, true});
     co_await on.call("detached-w", "drag_start",
                      R"({"tabId":"y","fromWindowId":"w","cursorX":1050,"cursorY":20,"grabOffsetX":50,
                          "singleTabWindow":true,"tabOffsetX":50,"tabOffsetY":20})");
