@@ -47,6 +47,17 @@ const shows = (app: App, selector: string) =>
     state: "",
   }))
 
+/** Waits until the window of a detached tab can be dragged by it. */
+async function otherShowsTab(app: App) {
+  const other = await app.run<string>(`
+    const { windows } = await __VOSTEL__.invoke("session_get_state")
+    return Object.values(windows).find(({ id, tabIds }) => id && tabIds.length).id
+  `)
+  await app.turnTo(other)
+  await shows(app, "[data-tab]")
+  await app.turnTo(null)
+}
+
 /** Types with the real keyboard, wherever the focus is. */
 function type(app: App, text: string) {
   app.xdotool("type", "--delay", 10, text)
@@ -73,6 +84,7 @@ test("a tab keeps its terminal when it is detached, dropped back into the strip 
   const [x, y] = await second()
   await drag(app, [x, y], [x + 8, y], [x + 30, y - 60], [300, 50])
   await become(app, { other: [last], main: [last] })
+  await otherShowsTab(app)
 
   // The other window has only one tab, so the whole window is dragged, with its tab under the pointer.
   await drag(app, [300, 50], [310, 50], [400, 100], [x, y - 20], [x, y], [x + 2, y])
@@ -92,6 +104,7 @@ test("a tab keeps its terminal when it is detached, dropped back into the strip 
   const shown = () =>
     app.run("return (await __VOSTEL__.invoke('get_window_at_position', { x: 300, y: 300 })).windowId")
   await until("the other window never showed", async () => ({ done: await shown(), state: "" }))
+  await otherShowsTab(app)
   app.xdotool("sleep", 1.2, "mousemove", 300, 300, "click", 1)
   const [right, bottom] = await app.run<Point>("return [screenX + innerWidth, screenY + innerHeight]")
   const way: Point[] = [
