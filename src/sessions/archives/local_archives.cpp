@@ -218,7 +218,9 @@ SftpResult<void> pack(const std::string& folder, const std::vector<std::string>&
     if (!worked(archive_write_open_fd(writer.get(), file))) return error_of(writer);
     for (auto& name : names)
       if (auto added = add_tree(writer, base, name, stop); !added) {
-        archive_write_fail(writer.get());  // else it would fill up a large file with zeros first
+        // The library fills up an incomplete file with zeros. That takes long for a large one, so let it
+        // fail.
+        dup2(base, file);
         return added;
       }
     if (!worked(archive_write_close(writer.get()))) return error_of(writer);
