@@ -2,9 +2,10 @@ import { expect, test, vi } from "vitest"
 
 import { bridge } from "../../../stand-in/backend"
 import { call } from "../../backend"
-import { deleteHosts } from "../hosts/saveHosts"
+import { deleteHosts, saveHost } from "../hosts/saveHosts"
 import { loadHosts, useHosts } from "../hosts/store"
-import { addKey, loadKeys, useKeys } from "../keys/store"
+import { addKey, deleteKey, loadKeys, saveIdentity, useKeys } from "../keys/store"
+import { vaultContents } from "./contents"
 import { readBackup, restore } from "./restore"
 
 const open = () => readBackup("me", "a file", "a password")
@@ -66,4 +67,47 @@ test("a restore brings back a deleted host that another one resembles", async ()
   await restore("me", await open(), true)
   const folders = [...useHosts.getState().hosts.values()].map(({ folderId }) => folderId)
   expect(new Set(folders).size).toBe(2)
+})
+
+test("hosts and identities use a deleted key or jump host again once it's restored", async () => {
+  await loadHosts("me")
+  await loadKeys("me")
+  await deleteHosts([...useHosts.getState().hosts.keys()])
+  const key = await addKey({
+    label: "m1",
+    keyType: "",
+    fingerprint: "SHA256:m1",
+    publicKey: "",
+    privateKey: "",
+  })
+  const identity = await saveIdentity(null, { label: "mira", username: "mira", sshKeyId: key })
+  const way = { port: 22, username: "root", tags: [], jumpHostIds: [] }
+  const gateway = { ...way, name: "gw1", host: "gw1", authType: "publicKey", sshKeyId: key } as const
+  const jump = await saveHost(null, gateway)
+  const other = await saveHost(null, { ...gateway, name: "gw2", host: "gw2" })
+  const host = await saveHost(null, {
+    ...{ ...way, name: "db", host: "10.0.0.5", authType: "identity", identityId: identity },
+    jumpHostIds: [other, jump],
+  })
+
+  // Backups give all entries new ids.
+  const ids = new Map([key, identity, jump, other, host].map((id) => [id, `${id} in the backup`]))
+  const renew = (text: string) => [...ids].reduce((text, [id, renewed]) => text.replaceAll(id, renewed), text)
+  const { entries } = await vaultContents("me")
+  const backup = JSON.parse(renew(JSON.stringify({ entries, folders: [], fingerprints: [] })))
+  backup.entries = backup.entries.filter(({ id }: { id: string }) => [...ids.values()].includes(id))
+  const answer = bridge.invoke
+  vi.spyOn(bridge, "invoke").mockImplementation((command, args) =>
+    command === "vault_backup_import" ? Promise.resolve(structuredClone(backup)) : answer(command, args),
+  )
+  await deleteHosts([jump])
+  await deleteKey(key)
+  await restore("me", await open(), true)
+
+  const { hosts } = useHosts.getState()
+  expect(hosts.get(host)!.jumpHostIds).toEqual([other, ids.get(jump)])
+  expect(hosts.get(other)!.sshKeyId).toBe(ids.get(key))
+  const data = await call("vm_get_entry_data", { entryId: identity, includeSensitive: false })
+  expect(data.sshKeyId).toBe(ids.get(key))
+  expect([hosts.size, useKeys.getState().identities.size]).toEqual([3, 1])
 })

@@ -6,7 +6,17 @@ import {
   type SealedEntry,
   call,
 } from "../../backend"
-import { type Kind, type NewRow, resealEntry, sealEntry, workspaceOf, writeEntries } from "../entries"
+import {
+  type Kind,
+  type NewRow,
+  changeEntry,
+  inTurn,
+  resealEntry,
+  sealEntry,
+  workspaceOf,
+  writeEntries,
+} from "../entries"
+import { updateHost } from "../hosts/changeHost"
 import { writingHostKey } from "../hosts/hostKeys"
 import { loadHosts, useHosts } from "../hosts/store"
 import { loadKeys, useKeys } from "../keys/store"
@@ -91,8 +101,12 @@ async function findKnown({ entries, folders }: BackupImport) {
 }
 
 /** Adds a backup's items to the vault: all of them, or none if that fails. With `skipKnown`, leaves out items that the
- *  vault already has, and the others refer to those. */
-export async function restore(userId: string, backup: OpenBackup, skipKnown: boolean) {
+ *  vault already has, and the others refer to those. The vault's items get back what they referred to, if it had been
+ *  deleted and is restored. */
+export const restore = (userId: string, backup: OpenBackup, skipKnown: boolean) =>
+  inTurn(() => add(userId, backup, skipKnown)).then(() => Promise.all([loadHosts(userId), loadKeys(userId)]))
+
+async function add(userId: string, backup: OpenBackup, skipKnown: boolean) {
   const { folders, fingerprints, personalWorkspaceId } = backup
   const known: OpenBackup["known"] = skipKnown ? backup.known : new Map()
   const ours = <Id extends string | null>(id: Id) => known.get(id ?? "") ?? id
@@ -102,7 +116,7 @@ export async function restore(userId: string, backup: OpenBackup, skipKnown: boo
   const entryRow = async (imported: Imported): Promise<NewRow> => {
     const { id, kind, favorite, folder, folderId, sortOrder, label: _, fromTeam: __, ...seal } = imported
     const entry: SealedEntry = { ...seal, id, teamId: null, personalWorkspaceId }
-    const changes = known.size ? await references(imported, entry, known) : {}
+    const changes = known.size ? replacing(await referencesIn({ ...imported, ...entry }), known) : {}
     return {
       kind: kinds[kind].table,
       entry: Object.keys(changes).length ? await resealEntry(userId, entry, changes) : entry,
@@ -114,6 +128,21 @@ export async function restore(userId: string, backup: OpenBackup, skipKnown: boo
       },
     }
   }
+  const linkAgain = async (imported: Imported) => {
+    const id = known.get(imported.id)
+    if (!id || imported.kind === "ssh-key") return []
+    const { table: kind } = kinds[imported.kind]
+    // It may have been deleted since the backup was opened.
+    const now: References =
+      kind === "host"
+        ? (useHosts.getState().hosts.get(id) ?? {})
+        : await call("vm_get_entry_data", { entryId: id, includeSensitive: false }).catch(() => ({}))
+    const then = await referencesIn({ ...imported, teamId: null, personalWorkspaceId })
+    const changes = linksAgain(now, then, (id) => !known.has(id))
+    return Object.keys(changes).length
+      ? [{ kind, entry: await changeEntry(kind, userId, id, changes), changes }]
+      : []
+  }
   const folderRow = async ({ id, name, parentId, favorite, sortOrder }: (typeof folders)[number]) => ({
     kind: "folder" as const,
     entry: await sealEntry(userId, id, { name, createdAt, schemaVersion: 1 }, personalWorkspaceId),
@@ -123,32 +152,63 @@ export async function restore(userId: string, backup: OpenBackup, skipKnown: boo
     ...backup.entries.filter(isNew).map(entryRow),
     ...folders.filter(isNew).map(folderRow),
   ])
+  const linked = (await Promise.all(backup.entries.map(linkAgain))).flat()
   // Host keys that are already known stay as they are.
   const hostKeys = fingerprints.map((key) =>
     writingHostKey(userId, { ...key, hostEntryId: ours(key.hostEntryId) }),
   )
-  await writeEntries(userId, rows, await Promise.all(hostKeys))
-  await Promise.all([loadHosts(userId), loadKeys(userId)])
+  await writeEntries(userId, [...rows, ...linked], await Promise.all(hostKeys))
+  await Promise.all(
+    linked.map(({ kind, entry, changes }) =>
+      kind === "host"
+        ? updateHost(entry.id, changes)
+        : call("vm_load_identity_entry", { encryptedEntry: entry }),
+    ),
+  )
 }
 
-/** The members of an entry that refer to left-out items, changed to the ids of the vault's own items. */
-async function references(imported: Imported, entry: SealedEntry, known: OpenBackup["known"]) {
-  const opened = await (imported.kind === "identity" ? openIdentity(entry) : inspect(imported))
-  const named = (opened ?? {}) as References // keys refer to nothing
+/** The members of hosts and identities that refer to other entries. */
+type References = Pick<HostInfo, (typeof single)[number] | (typeof lists)[number]>
+const single = ["sshKeyId", "identityId", "fido2KeyId"] as const
+const lists = ["jumpHostIds", "sshKeyIds"] as const
+
+/** Returns the references that change if these ids are replaced. */
+function replacing(references: References, ids: ReadonlyMap<string, string>): References {
   const changes: References = {}
-  for (const member of ["sshKeyId", "identityId", "fido2KeyId"] as const) {
-    const same = known.get(named[member] ?? "")
-    if (same) changes[member] = same
+  for (const member of single) {
+    const id = ids.get(references[member] ?? "")
+    if (id) changes[member] = id
   }
-  for (const member of ["jumpHostIds", "sshKeyIds"] as const)
-    if (named[member]?.some((id) => known.has(id)))
-      changes[member] = named[member].map((id) => known.get(id) ?? id)
+  for (const member of lists)
+    if (references[member]?.some((id) => ids.has(id)))
+      changes[member] = references[member].map((id) => ids.get(id) ?? id)
   return changes
 }
 
-type References = Pick<HostInfo, "sshKeyId" | "identityId" | "fido2KeyId" | "jumpHostIds" | "sshKeyIds">
+/** Returns the references of an entry that isn't stored. */
+async function referencesIn(entry: Imported & SealedEntry): Promise<References> {
+  if (entry.kind !== "identity") return ((await inspect(entry)) as HostInfo | null) ?? {} // keys refer to nothing
+  const { id: entryId } = entry
+  const isOpen = await call("vm_load_identity_entry", { encryptedEntry: entry }).catch(() => null)
+  if (!isOpen) return {}
+  const data = await call("vm_get_entry_data", { entryId, includeSensitive: false })
+  await call("vm_unload_entry", { entryId })
+  return data
+}
 
-const openIdentity = (encryptedEntry: SealedEntry) =>
-  call("vm_load_identity_entry", { encryptedEntry })
-    .then(() => call("vm_get_entry_data", { entryId: encryptedEntry.id, includeSensitive: false }))
-    .catch(() => null)
+/** Returns the changes that replace an item's references to deleted entries by those that it has in the backup, as far as
+ *  these are restored. */
+function linksAgain(now: References, then: References, isRestored: (id: string) => boolean): References {
+  const { hosts } = useHosts.getState()
+  const { keys, identities } = useKeys.getState()
+  const again = new Map<string, string>()
+  const pair = (id?: string | null, former?: string | null) => {
+    const isThere = !id || hosts.has(id) || keys.has(id) || identities.has(id)
+    if (!isThere && former && isRestored(former)) again.set(id, former)
+  }
+  for (const member of single) pair(now[member], then[member])
+  for (const member of lists)
+    if (now[member]?.length === then[member]?.length)
+      now[member]?.forEach((id, index) => pair(id, then[member]![index]))
+  return replacing(now, again)
+}
