@@ -181,6 +181,25 @@ test.concurrent("the menu of a disconnected terminal reconnects it, or all", asy
   await app.sees(/reconnected[^]*reconnected/)
 })
 
+test.concurrent("one click answers a question in another pane", async () => {
+  await using server = await Sshd.start()
+  await using app = await App.start()
+  await openTerminal(app, server)
+  await app.strike([keys.control, keys.shift, "r"])
+  await app.sees(/[$#]\s[^]*[$#]\s*$/)
+  await server.stop({ cut: true })
+  await server.restart()
+  await app.sees(/Disconnected[^]*Disconnected/)
+  await app.press("Menu")
+  await app.press("Reconnect all")
+  await app.sees(/has changed[^]*has changed/)
+  const [x, y] = await app.run<number[]>(`
+    const { x, bottom } = document.querySelector(".call + .buttons .main").getBoundingClientRect()
+    return [Math.round(x) + 9, Math.round(bottom) - 9]`)
+  app.xdotool("sleep", 0.6, "mousemove", x!, y!, "mousedown", 1, "sleep", 0.1, "mouseup", 1)
+  await app.sees("User rejected the new fingerprint")
+})
+
 test.concurrent("a notch of the wheel moves three lines in a pager", async () => {
   await using server = await Sshd.start()
   await using app = await App.start()

@@ -58,6 +58,9 @@ export function Question(props: QuestionProps) {
         }
       },
     }
+  // The line keeps its place, because a press on a button brings the focus, and the release must still meet the button.
+  const calls = useRef(false)
+  calls.current ||= !takesFocus
   const answers = {
     main: noted(given.main),
     others: given.others?.map(noted),
@@ -110,7 +113,11 @@ export function Question(props: QuestionProps) {
       </h1>
       {children}
       {error && <p role="alert">{error}</p>}
-      {!takesFocus && <small className="call">Press Ctrl+Shift+A to answer</small>}
+      {calls.current && (
+        <small className="call" style={{ visibility: takesFocus ? "hidden" : "visible" }}>
+          Press Ctrl+Shift+A to answer
+        </small>
+      )}
       <Buttons {...answers} run={run} />
     </form>
   )
