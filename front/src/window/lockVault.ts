@@ -13,6 +13,10 @@ import { lossesOf, savesIn } from "./tabActions"
 /** In milliseconds. After that, a file whose save is under way counts as unsaved: its host may never respond. */
 const patience = 5000
 
+/** Returns the ids of the tabs and panes that would lose something now. */
+const losing = () =>
+  Object.values(useWorkspace.getState().tabs).flatMap((tab) => (lossesOf([tab]).length ? tab.id : []))
+
 /** Locks the vault, which closes all sessions. */
 export async function lockVault() {
   const saves = savesIn(Object.values(useWorkspace.getState().tabs))
@@ -31,6 +35,9 @@ export async function lockVault() {
     lossOfPanel(),
     lossOfRecoveryKey(),
   ].filter((loss) => !!loss)
-  if (!losses.length || (await ask({ title: "Lock vault?", text: losses.join(" "), yes: "Lock" })))
-    await holdKeys(lock())
+  const told = new Set(losing())
+  if (losses.length && !(await ask({ title: "Lock vault?", text: losses.join(" "), yes: "Lock" }))) return
+  // The user may have gone on working in another window while the question was open.
+  if (losing().some((id) => !told.has(id))) return lockVault()
+  await holdKeys(lock())
 }
