@@ -124,11 +124,9 @@ struct PasswordAnswers {
       if (hidden) messages.begin_response(lower_case(wanted).contains("password") ? "" : wanted);
     }
     if (hidden && !skips && asks_for_code(wanted)) {
-      auto code = password ? password : std::make_shared<const SecureString>();
       wants_code = true;
-      auto& [spent, is_asked] = context.spent;
-      lacks_code = !is_asked && (!spent || *spent == *code);
-      context.spent = {std::move(code), lacks_code};
+      lacks_code = !context.spent || context.spent == password;
+      context.spent = password;
     }
     if (hidden && (lacks_code || !password)) co_return sign_in_failed("");
     gave_up = false;

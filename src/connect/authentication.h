@@ -31,12 +31,10 @@ class HostMessages {
   std::string before_, notice_, response_;
 };
 
-/// What isn't sent to a server as a one-time code: it was known before the server asked for one, or it has
-/// been used.
-struct SpentCode {
-  std::shared_ptr<const SecureString> text;
-  bool is_asked = false;  ///< the user has been asked for another one since, and may have typed the same
-};
+/// The password that isn't sent to a server as a one-time code: it was known before the server asked for one,
+/// or it has been used. What the user types then is another object, even if the text is the same. Has no
+/// value until the server first asks.
+using SpentCode = std::optional<std::shared_ptr<const SecureString>>;
 
 /// What a sign-in needs apart from the credential.
 struct SignInContext {

@@ -280,9 +280,11 @@ TEST_F(SignIn, AnswersNothingButThePassword) {
   struct Case {
     std::vector<std::string> prompts, answers;
     std::string error = {};
-    std::string password = "secret";
+    std::shared_ptr<const SecureString> password = {};  ///< null for the saved one
   };
   const std::string needs_code = "The server requires a one-time code. The host says: \"Verification code:\"";
+  auto typed = [](std::string text) { return std::make_shared<const SecureString>(std::move(text)); };
+  auto saved = typed("secret"), code = typed("123456");
   SpentCode spent;
   for (auto& [prompts, answers, error, password] : std::initializer_list<Case>{
            {{"First Factor:", "Second Factor (optional):"}, {"secret", ""}},
@@ -291,22 +293,23 @@ TEST_F(SignIn, AnswersNothingButThePassword) {
             "vostel cannot answer what the host asks after the password: \"Verification code:\""},
            // The user types a code in place of the password, which can be used once.
            {{"Verification code:"}, {}, needs_code},
-           {{"Verification code:"}, {"123456"}, "", "123456"},
-           {{"Verification code:"}, {}, needs_code, "123456"},
-           {{"Verification code:"}, {"123456"}, "", "123456"},
+           {{"Verification code:"}, {}, needs_code},  // in another tab, or after the user has cancelled
+           {{"Verification code:"}, {"123456"}, "", code},
+           {{"Verification code:"}, {}, needs_code, code},
+           {{"Verification code:"}, {}, needs_code, code},
+           {{"Verification code:"}, {"123456"}, "", typed("123456")},
        }) {
     auto [near, far] = test::connected_streams();
     std::string reason;
     rt::spawn(back_end, [](SignIn& test, auto stream, auto password, auto& spent, auto& reason) -> Task<> {
       auto connection = must(co_await wire::ssh::Connection::over(std::move(stream)));
-      Credential credential{.from = SshHostAuthType::password,
-                            .username = Sshd::user,
-                            .password = std::make_shared<SecureString>(std::move(password))};
+      Credential credential{
+          .from = SshHostAuthType::password, .username = Sshd::user, .password = std::move(password)};
       HostMessages messages([](auto) {});
       SignInContext context{{}, test.vault(), test.sign, messages, spent, [](auto...) {}};
       auto done = co_await authenticate_user(*connection, credential, context);
       if (!done) reason = done.error().with_causes();
-    }(*this, std::move(near), password, spent, reason));
+    }(*this, std::move(near), password ? password : saved, spent, reason));
     EXPECT_EQ(run(ask_for_all(std::move(far), prompts)), answers);
     EXPECT_EQ(reason, error);
   }
