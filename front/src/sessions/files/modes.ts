@@ -1,7 +1,7 @@
 import { type FileEntry, call } from "../../backend"
 import { plainName } from "../../ui/paths"
 import { firstOf, withoutContext } from "../../ui/text"
-import { inGroups } from "./groups"
+import { inGroups } from "./inGroups"
 
 /** A change to the permissions of several files. */
 export interface ModeChange {

@@ -5,10 +5,8 @@ import { panesHere, tabNow, useWorkspace } from "../../workspace/workspace"
 import { areOnOneServer } from "../connecting/server"
 import type { Carried } from "./copying"
 import type { FileSystem } from "./fileSystems"
+import { inGroups } from "./inGroups"
 import { type SideName, listsOf } from "./lists"
-
-/** How many entries are moved at a time. */
-const atOnce = 8
 
 /** Returns whether the lists of two panes show the same computer's files, so that entries can be moved between them. */
 export function shareFiles(side: SideName, pane: string, other: string) {
@@ -49,19 +47,17 @@ export async function moveInto(
     problems.push(
       `“${first.name}”${others(existing.length - 1)} already ${existing.length > 1 ? "exist" : "exists"} in “${folder}”.`,
     )
-  for (let next = 0; next < free.length && !isStopped(); next += atOnce) {
+  let left = free.length
+  for (const group of inGroups(free)) {
+    if (isStopped()) break
     const moved = await Promise.allSettled(
-      free
-        .slice(next, next + atOnce)
-        .map((entry) => files.rename(entry.path, inFolder(target.path, entry.name))),
+      group.map((entry) => files.rename(entry.path, inFolder(target.path, entry.name))),
     )
+    left -= moved.filter(({ status }) => status === "fulfilled").length
     const index = moved.findIndex(({ status }) => status === "rejected")
     if (index < 0) continue
     const { reason } = moved[index] as PromiseRejectedResult
-    const left = free.length - next - moved.filter(({ status }) => status === "fulfilled").length
-    problems.push(
-      `“${free[next + index]!.name}”${others(left - 1)} can’t be moved to “${folder}”${why(reason)}`,
-    )
+    problems.push(`“${group[index]!.name}”${others(left - 1)} can’t be moved to “${folder}”${why(reason)}`)
     break // the reason probably concerns the others too
   }
   if (problems.length) throw problems.join(" ")
@@ -79,7 +75,7 @@ export async function moveTo({ pane: from, side, entries }: Carried, pane: strin
     `Moving ${what}`,
     () => moveInto(target.files, entries, path ?? target.now.realPath, () => isStopped),
     chosen,
-    entries.length > atOnce ? () => (isStopped = true) : undefined,
+    inGroups(entries).length > 1 ? () => (isStopped = true) : undefined,
   )
   const isHere = panesHere(useWorkspace.getState()).some(({ id }) => id === from)
   if (from !== pane && isHere) await listsOf(from)[side].refresh()
