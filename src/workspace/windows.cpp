@@ -42,7 +42,7 @@ std::string about_deletions(const std::vector<std::string>& tabs) {
 
 std::string about_shared(const std::vector<std::string>& tabs) {
   return "Files from " + enumerate(tabs) +
-         " may still be open in other programs. Changes that you save there then stay on this computer.";
+         " may still be open in other programs. Changes that you save there will no longer be uploaded.";
 }
 
 std::string about_unsaved(const std::vector<std::string>& tabs) {

@@ -415,9 +415,8 @@ TEST(Windows, ConfirmClosingWhenSessionsWouldEnd) {
         ElementsAre(
             "ask Close this window?: Files are still being copied in files. Closing stops "
             "the transfer.\n\nFiles are still being deleted in files. Closing stops that.\n\nFiles from "
-            "files may still be open in other programs. Changes that you save there then stay "
-            "on this computer. "
-            "[Close, Cancel]"));
+            "files may still be open in other programs. Changes that you save there will no longer be "
+            "uploaded. [Close, Cancel]"));
     on.copying.clear();
     on.deleting.clear();
     on.sharing.clear();

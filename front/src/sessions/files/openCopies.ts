@@ -30,7 +30,7 @@ export function openCopiesOf({ sftpSessionId }: SessionTab) {
   const what = others.length ? `${others.length + 1} files` : plainName(nameOf(first.remotePath))
   // A program that is already running takes over a file, and nobody learns when it closes it.
   const where = others.length ? "other programs" : plainName(nameOf(first.programPath))
-  return `${what} may still be open in ${where}. Changes that you save there then stay on this computer.`
+  return `${what} may still be open in ${where}. Changes that you save there will no longer be uploaded.`
 }
 
 /** Returns whether the last change of a copy hasn't reached the host yet. */
