@@ -85,6 +85,11 @@ export function Logs({ userId }: SectionProps) {
   useEffect(() => {
     askFor(() => call("session_log_folder"))
   }, [])
+  const isOn = sessionLogsByUser[userId] ?? false
+  const [areWritten, setAreWritten] = useState(false)
+  useEffect(() => {
+    run(async () => setAreWritten((await call("ssh_session_logs")).some(({ state }) => state === "on")))
+  }, [isOn])
 
   return (
     <section>
@@ -92,11 +97,12 @@ export function Logs({ userId }: SectionProps) {
       <Group label="Session logs" error={errorAt("logs")}>
         <Check
           label="Save terminal output to files"
-          checked={sessionLogsByUser[userId] ?? false}
+          checked={isOn}
           change={(on) =>
             run(() => changeSettings({ sessionLogsByUser: { ...sessionLogsByUser, [userId]: on } }), "logs")
           }
         />
+        {!isOn && areWritten && <small>Open terminals are still logged until they close.</small>}
       </Group>
       <Line
         label="Log folder"
