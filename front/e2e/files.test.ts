@@ -152,6 +152,16 @@ test.concurrent("files are moved with the mouse and with Ctrl+X, and replace not
   await drag(await row("a.txt"), await row("old"))
   await becomes("the move into a folder", () => existsSync(join(old, "a.txt")))
 
+  // After a double click, the mouse drags nothing.
+  const [x, y] = await row("old")
+  app.xdotool("mousemove", x, y, "click", "--repeat", 2, 1)
+  await becomesTrue(app, "document.querySelector('[data-side=remote] [data-path]').value.endsWith('/old')")
+  app.xdotool("mousemove", 200, y)
+  await becomesTrue(app, "document.querySelector('[data-side=local]').matches(':hover')")
+  expect(await app.run("return document.querySelector('.drop-area')")).toBe(null)
+  await app.strike(keys.backspace)
+  await app.sees("b.txt")
+
   const isCut = "document.querySelectorAll('.is-cut').length"
   await app.strike("b.txt", [keys.shift, keys.down], [keys.control, "x"])
   await becomesTrue(app, `${isCut} === 2`)

@@ -66,7 +66,7 @@ export function Side({
     const isOneOfThem = !isHeld && choice.all.has(entry.name)
     if (isOneOfThem) folder.choose({ ...choice, at: entry.name, from: entry.name })
     else folder.press(entry.name, event, false)
-    if (event.button === 0 && !isHeld)
+    if (event.type === "mousedown" && event.button === 0 && !isHeld)
       dragFrom(event.nativeEvent, pane, side, () => isOneOfThem && folder.choose(only(entry.name)))
   }
 
