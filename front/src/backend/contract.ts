@@ -36,8 +36,8 @@ export interface Commands {
   /** From now on the agent can neither type in the terminal nor read it. If it has lost its access before, the
    *  terminal no longer counts as used by it. */
   agents_terminal_take_over(args: { sessionId: string }): boolean
-  /** Ends what agents are doing on hosts that now have another address, way, user or team. There they may only ask
-   *  until the user confirms what they were allowed before. */
+  /** Ends what agents are doing on hosts that now have another address, way, user or team. There they may only
+   *  ask until the user confirms what they were allowed before. */
   agents_update_labels(args: { labels: Record<string, HostLabelInput> }): null
   "app.name"(): string
   "app.supports_multiple_windows"(): boolean
@@ -1299,7 +1299,7 @@ export interface EffectiveShare {
   /** never true without file access */
   filesAsRoot: boolean
   label: HostLabel
-  /** Only when true: the server's address or user has changed since the user shared it. */
+  /** Only when true: the server's address, way or user has changed since the user shared it. */
   moved?: boolean
   /** the folder whose grant applies; empty for the server's own share */
   folder?: string
@@ -1850,7 +1850,7 @@ export interface HostShare {
   /** never true without file access */
   filesAsRoot: boolean
   label: HostLabel
-  /** Only when true: the server's address or user has changed since the user shared it. */
+  /** Only when true: the server's address, way or user has changed since the user shared it. */
   moved?: boolean
 }
 

@@ -33,8 +33,8 @@ struct HostLabel {
   std::string name, hostname;
   uint16_t port = 0;
   std::optional<std::string> username, teamId, teamName;
-  std::optional<std::string> way =
-      {};  ///< the jump hosts' addresses; unknown in labels that were saved earlier
+  /// the jump hosts' addresses; unknown in labels that were saved earlier
+  std::optional<std::string> way = {};
   bool operator==(const HostLabel&) const = default;
 };
 BOOST_DESCRIBE_STRUCT(HostLabel, (), (name, hostname, port, username, teamId, teamName, way))
@@ -67,7 +67,7 @@ BOOST_DESCRIBE_STRUCT(Levels, (), (commands, files, rules, filesAsRoot))
 
 struct HostShare : Levels {
   OrDefault<HostLabel> label;
-  /// Only when true: the server's address or user has changed since the user shared it.
+  /// Only when true: the server's address, way or user has changed since the user shared it.
   std::optional<bool> moved = {};
   bool operator==(const HostShare&) const = default;
 };

@@ -311,8 +311,10 @@ void WatchedCopies::note_upload(const TransferJob& job, const Copied* copied) {
     if (copy->info.sessionId != job.sessionId || file.path != job.localPath.bytes ||
         file.real_path != job.remotePath.bytes)
       continue;
-    if (!copied) copy->skipped = copy->known;
-    if (!copied) continue;
+    if (!copied) {
+      copy->skipped = copy->known;
+      continue;
+    }
     file.real_path = copied->target;
     file.content = *copied->content;
     rt::spawn(scope_.back_end(), rt::run_blocking([file] { (void)write_note(file); }));

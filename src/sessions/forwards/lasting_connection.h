@@ -91,8 +91,8 @@ class LastingConnection {
   std::shared_ptr<connect::Connection> connection_;
   connect::ConnectInput input_;
   std::optional<std::vector<std::string>> tried_;  ///< where the last attempt led
-  rt::Signal news_;                                ///< notified of every change here
-  int waiting_ = 0;                                ///< programs that wait for the connection
+  rt::Signal news_;      ///< notified of every change here, and of the vault's hosts
+  int waiting_ = 0;      ///< programs that wait for the connection
   bool wanted_ = false;  ///< another program has started to wait since the last attempt began
   bool network_changed_ = false;
 };
