@@ -10,7 +10,7 @@ namespace vostel::sessions {
 
 Result<FolderWatch> FolderWatch::begin(const rt::Executor& executor, const fs::path& folder) {
   Descriptor events(inotify_init1(IN_NONBLOCK | IN_CLOEXEC));
-  constexpr uint32_t kinds = IN_MODIFY | IN_CLOSE_WRITE | IN_MOVED_TO | IN_ONLYDIR;
+  constexpr uint32_t kinds = IN_MODIFY | IN_CLOSE_WRITE | IN_MOVED_TO | IN_DELETE_SELF | IN_ONLYDIR;
   if (events < 0 || inotify_add_watch(events, folder.c_str(), kinds) < 0) return fail(std::strerror(errno));
   return FolderWatch(rt::asio::posix::stream_descriptor(executor, events.release()));
 }

@@ -7,7 +7,7 @@
 
 namespace vostel::sessions {
 
-/// Watches a local folder for files that are written or moved there.
+/// Watches a local folder for files that are written or moved there, and for its own end.
 class FolderWatch {
  public:
   static Result<FolderWatch> begin(const rt::Executor& executor, const fs::path& folder);

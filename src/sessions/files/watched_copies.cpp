@@ -358,10 +358,24 @@ Task<> WatchedCopies::clear_up(SharedCopy copy, std::shared_ptr<Files> remote) {
   }
   if (has_changes || co_await rt::run_blocking([path = copy->file.path] { return has_company(path); }))
     tell_of_unsaved(copy->info, has_changes);
-  else
-    co_await rt::run_blocking([path = copy->file.path] {
-      if (!is_in_use(path)) remove_edit_copy(path);
-    });
+  else if (co_await rt::run_blocking([path = copy->file.path] {
+             bool stays = is_in_use(path);
+             if (!stays) remove_edit_copy(path);
+             return stays;
+           }))
+    scope_.spawn(report_late_save(copy->info, copy->file));
+}
+
+/// Waits until a program saves a copy whose session has ended, or until the copy is deleted with the
+/// program's end.
+Task<> WatchedCopies::report_late_save(WatchInfo info, EditCopy file) {
+  auto folder = FolderWatch::begin(scope_.back_end(), file.path.parent_path());
+  if (!folder) co_return;  // reported at the next unlock
+  std::error_code error;
+  while (fs::exists(file.path, error)) {
+    if (may_have_changes(file, co_await content_of(file.path))) co_return tell_of_unsaved(info, true);
+    if (!co_await closed_.run(folder->changed())) co_return;
+  }
 }
 
 /// Cleans up the copies of earlier sessions: of other accounts, and of a run of vostel that was killed.
@@ -396,6 +410,7 @@ void WatchedCopies::take_over(const std::string& lost_session, const std::string
 }
 
 void WatchedCopies::close() {
+  closed_.cancel();
   unsaved_.clear();
   if (!copies_.empty())
     log.info("[FileWatcher] stop_all: Stopping {} watcher(s) of the previous account", copies_.size());

@@ -27,8 +27,8 @@ BOOST_DESCRIBE_STRUCT(WatchInfo, (), (watchId, sessionId, remotePath, localPath,
 ///
 /// A copy is deleted when its session is closed or the vault is locked, unless it has changes that the host
 /// doesn't have. Then it stays, and "sftp://file-watcher-kept" says where, again after each unlock until a
-/// page stops that watch. A copy that a program still has open stays until that has ended. Belongs to one
-/// account and is closed with it.
+/// page stops that watch. A copy that a program still has open stays until that has ended, and what it saves
+/// is reported the same way. Belongs to one account and is closed with it.
 class WatchedCopies {
  public:
   /// `folder` must be used for nothing but the copies.
@@ -98,6 +98,7 @@ class WatchedCopies {
   Task<bool> is_ours_on_host(SharedCopy copy);
   void note_upload(const TransferJob& job, const Copied* copied);
   Task<> clear_up(SharedCopy copy, std::shared_ptr<Files> remote);
+  Task<> report_late_save(WatchInfo info, EditCopy file);
   Task<> look_through(std::vector<fs::path> copy_folders, std::string user_id);
   void tell_of_unsaved(const WatchInfo& info, bool has_changes);
 
@@ -111,6 +112,7 @@ class WatchedCopies {
     bridge::Events::Standing told;
   };
   std::map<std::string, Unsaved> unsaved_;  ///< of ended sessions, by watch id
+  rt::Cancel closed_{scope_.back_end()};
 };
 
 }  // namespace vostel::sessions

@@ -122,6 +122,17 @@ TEST_F(WatchedCopiesPage, LeavesACopyToItsProgramWhenTheSessionEnds) {
   EXPECT_FALSE(fs::exists(untouched));
 }
 
+TEST_F(WatchedCopiesPage, ReportsWhatAProgramSavesAfterTheSessionHasEnded) {
+  write(remote, "old");
+  std::string end = server.home() / "end";
+  auto info = open(program("while [ ! -e " + end + " ]; do sleep 0.01; done; echo new > \"$1\""));
+  backend.call("sftp_close_session", {{"sessionId", session}});
+  write(end, "");
+  auto kept = backend.next_payload("sftp://file-watcher-kept");
+  EXPECT_EQ(kept.at("localPath"), info.at("localPath"));
+  EXPECT_TRUE(kept.at("hasChanges").as_bool());
+}
+
 TEST_F(WatchedCopiesPage, KeepsACopyThatCantBeRead) {
   write(remote, "text");
   fs::path copy(std::string(open(program("")).at("localPath").as_string()));
