@@ -191,7 +191,7 @@ export function agents(emit: Emit): Answers {
       return changed()
     },
     agents_set_host_share({ hostId, share }) {
-      state.blockedHosts = state.blockedHosts.filter((id) => id !== hostId)
+      if (share) state.blockedHosts = state.blockedHosts.filter((id) => id !== hostId)
       if (share) state.hosts[hostId] = share
       else delete state.hosts[hostId]
       return changed()

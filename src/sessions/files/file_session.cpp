@@ -323,8 +323,8 @@ std::vector<std::string> FileSessions::lost_like(const std::string& id) const {
   auto session = sessions_.find<FileSession>(id);
   if (!session) return lost;
   auto host = [](const FileSession& session) {
-    auto& state = session.state();
-    return std::tuple(session.connection()->input().hostEntryId, state.hostname, state.port, state.username);
+    auto& connection = *session.connection();
+    return std::tie(connection.input().hostEntryId, connection.accounts());  // also those of jump hosts
   };
   for (auto& other : sessions_.all<FileSession>())
     if (!other->is_connected() && host(*other) == host(*session)) lost.push_back(other->state().sessionId);

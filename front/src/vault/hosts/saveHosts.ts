@@ -148,6 +148,7 @@ export async function deleteHosts(ids: readonly string[]) {
   const ends = ids.flatMap((hostId) => [
     call("host_unload", { hostId }),
     call("agents_set_host_share", { hostId, share: null }),
+    call("agents_set_host_blocked", { hostId, blocked: false }),
     ...(hosts.get(hostId)?.portForwards ?? []).map(({ id }) =>
       call("tunnel_stop", { hostEntryId: hostId, forwardId: id }),
     ),

@@ -62,8 +62,12 @@ test("a deleted host is no longer shared with agents, and only a terminal's port
   const label = { name: "web", hostname: "web.example.com", port: 22 }
   const share = { commands: "full", files: "read", label } as const
   expect((await call("agents_set_host_share", { hostId: id, share })).hosts).toHaveProperty(id)
-  await deleteHosts([id])
-  expect((await call("agents_get_state")).hosts).not.toHaveProperty(id)
+  const blocked = await saveHost(null, draft)
+  await call("agents_set_host_blocked", { hostId: blocked, blocked: true })
+  await deleteHosts([id, blocked])
+  const agents = await call("agents_get_state")
+  expect(agents.hosts).not.toHaveProperty(id)
+  expect(agents.blockedHosts).not.toContain(blocked)
   const [tunnel] = await call("tunnel_list")
   expect(tunnel!.forwards.map(({ id }) => id)).toEqual(["terminal's"])
   await expect(editHost(id)).rejects.toBe(hostDeleted)
