@@ -96,7 +96,7 @@ Sshd::Sshd(SshdOptions options) {
             "VERBOSE\n";
   if (config.find("Subsystem sftp") == config.npos) config += "Subsystem sftp internal-sftp\n";
 
-  std::string preload = "libnss_wrapper.so";
+  std::string preload = "libnss_wrapper.so", lock;
   std::vector<std::string> environment{"NSS_WRAPPER_PASSWD=" + (folder_ / "passwd").string(),
                                        "NSS_WRAPPER_GROUP=" + (folder_ / "group").string()};
   if (options.password.empty()) {
@@ -112,6 +112,9 @@ Sshd::Sshd(SshdOptions options) {
     rules += options.pam;
     for (const char* service : {"sshd", "other"}) put(folder_ / "pam" / service, rules);
     preload += " libpam_wrapper.so";
+    // The library has a folder in /tmp for each process. While it creates one, it may delete that of another
+    // server, which begins at the same time. The server closes the lock's file once the library is ready.
+    lock = "exec 9<" + std::string(pam_matrix) + "; flock 9; ";
     environment.push_back("PAM_WRAPPER=1");
     environment.push_back("PAM_WRAPPER_SERVICE_DIR=" + (folder_ / "pam").string());
   }
@@ -120,8 +123,8 @@ Sshd::Sshd(SshdOptions options) {
   // Before sign-in, the server's sandbox forbids writing to files. If standard error were a file, a message
   // of the wrappers would end the server.
   inetd_.emplace(
-      std::vector<std::string>{"/bin/sh", "-c", "exec env LD_PRELOAD=\"$0\" \"$@\" 2>/dev/null", preload,
-                               sshd, "-i", "-f", folder_ / "config", "-E", folder_ / "log"},
+      std::vector<std::string>{"/bin/sh", "-c", lock + "exec env LD_PRELOAD=\"$0\" \"$@\" 2>/dev/null",
+                               preload, sshd, "-i", "-f", folder_ / "config", "-E", folder_ / "log"},
       std::move(environment));
 }
 
