@@ -154,11 +154,13 @@ SftpResult<EditCopy> duplicate_edit_copy(EditCopy copy) {
   auto from = copy.path;
   copy.path = from.parent_path().parent_path() / random_hex() / from.filename();
   if (auto made = make_private_folder(copy.path.parent_path()); !made) return io_error(made.error().reason);
+  auto done = write_note(copy);  // before there is something to delete
   std::error_code error;
-  fs::copy_file(from, copy.path, error);
-  if (error) return io_error(error.message());
-  TRY(write_note(copy));
-  return copy;
+  if (done) fs::copy_file(from, copy.path, error);
+  if (error) done = io_error(error.message());
+  if (done) return copy;
+  remove_edit_copy(copy.path);
+  return std::unexpected(std::move(done.error()));
 }
 
 void remove_note(const fs::path& copy) {

@@ -229,6 +229,14 @@ TEST_F(WatchedCopiesPage, OpensTheHostsVersionOnceTheUserHasAnsweredAConflict) {
   EXPECT_EQ(read(std::string(kept.at("localPath").as_string())), "the user's next");
 }
 
+/// As on a full disk. What has no note would stay in clear text, as nobody deletes it later.
+TEST(EditCopies, LeaveNothingWhenTheyCantBeDuplicated) {
+  test::TempFolder folder;
+  fs::create_directory(folder / "first");
+  EXPECT_FALSE(sessions::duplicate_edit_copy({.path = folder / "first/gone"}));
+  EXPECT_THAT(paths_in(folder.path()), testing::ElementsAre(folder / "first"));
+}
+
 TEST_F(WatchedCopiesPage, SavesToTheNewFileOnceTheUserHasKeptBoth) {
   write(remote, "old");
   fs::path copy(std::string(open(program("sleep 60")).at("localPath").as_string()));
