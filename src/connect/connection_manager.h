@@ -27,7 +27,7 @@ class ConnectionManager {
     vault::HostManagerState& hosts;
     KnownHostsStore& known_hosts;
   };
-  /// `answer_limit`: how long a question waits for its answer.
+  /// `answer_limit`: how long a question about a host key waits for its answer.
   ConnectionManager(const rt::Executor& back_end, States states,
                     std::chrono::seconds answer_limit = std::chrono::seconds(60))
       : executor_(back_end), states_(std::move(states)), answer_limit_(answer_limit) {}

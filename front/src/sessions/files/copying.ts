@@ -1,6 +1,6 @@
 import { type Direction, type FileEntry, call } from "../../backend"
 import { folderOf, inFolder, nameOf } from "../../ui/paths"
-import { inBrief, withoutContext } from "../../ui/text"
+import { withoutContext } from "../../ui/text"
 import { isRoot, tabNow, useWorkspace } from "../../workspace/workspace"
 import { type SideName, listsOf } from "./lists"
 import { keyOf } from "./transferTally"
@@ -16,7 +16,7 @@ export interface Carried {
 /** Copies entries into a folder on the other side, in this pane or another one. */
 export async function copyTo(carried: Carried, pane: string, side: SideName, path?: string) {
   const target = listsOf(pane)[side]
-  const fail = (problem: unknown) => target.use.setState({ problem: inBrief(problem) })
+  const fail = (reason: unknown) => target.fail(reason)
   if (carried.side === side) return fail("You can only copy files between this computer and a host.")
   const { sftpSessionId } = tabNow(side === "remote" ? pane : carried.pane) ?? {}
   if (!sftpSessionId) return fail("The tab you copied these files from is closed.")

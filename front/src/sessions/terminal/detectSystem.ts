@@ -3,7 +3,7 @@ import { saveSystem } from "../../vault/hosts/changeHost"
 import { useHosts } from "../../vault/hosts/store"
 import { serverNow, serverOf } from "../connecting/server"
 
-/** The hosts that have been asked since the page was loaded, with their addresses. */
+/** The hosts that have been asked since the page was loaded, each with the server that it was on. */
 const asked = new Set<string>()
 
 /** Detects the operating system of a host, and saves it with the host. A host that has no answer isn't asked again: it
