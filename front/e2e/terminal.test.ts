@@ -253,7 +253,7 @@ test.concurrent(
   },
 )
 
-test.concurrent("the lines that are being read stay in sight when the text size changes", async () => {
+test.concurrent("the lines that are being read stay in sight when the terminal's size changes", async () => {
   await using server = await Sshd.start()
   await using app = await App.start()
   await openTerminal(app, server)
@@ -272,10 +272,19 @@ test.concurrent("the lines that are being read stay in sight when the text size 
   const rows = await size()
   for (let press = 0; press < 6; press++) await app.strike([keys.control, "+"]) // then each line needs two rows
   await until("the text never became larger", async () => ({ done: (await size()) < rows / 1.3, state: "" }))
-  await until("the terminal jumped", async () => {
-    const state = await top()
-    return { done: state === before, state: `${before} ${state}` }
-  })
+  const stays = () =>
+    until("the terminal jumped", async () => {
+      const state = await top()
+      return { done: state === before, state: `${before} ${state}` }
+    })
+  await stays()
+  for (const height of [500, 700, 500]) {
+    const rows = await size()
+    app.xdotool("search", "--onlyvisible", "--name", "vostel", "windowsize", 900, height)
+    await until("the window never changed", async () => ({ done: (await size()) !== rows, state: "" }))
+    await new Promise((resolve) => setTimeout(resolve, 300)) // it would jump only now
+    await stays()
+  }
 })
 
 test.concurrent("a terminal that was resized while it was hidden still shows new output", async () => {

@@ -73,9 +73,9 @@ function Lines({ groups, x, y, above = y, endsThere }: Shown) {
     style.top = `${isBelow ? y : Math.max(0, above - offsetHeight)}px`
     if (above < y) style.maxHeight = `${isBelow ? below : above}px`
     menu.current!.querySelector("button")!.focus()
-    // The menu button closes the menu itself: see `toggleMenu`.
-    const pressed = ({ target }: MouseEvent) =>
-      (target as Element).closest(".menu, .menu-button") || closeMenu()
+    // The menu button closes its own menu: see `toggleMenu`.
+    const ours = endsThere ? ".menu, .menu-button" : ".menu"
+    const pressed = ({ target }: MouseEvent) => (target as Element).closest(ours) || closeMenu()
     window.addEventListener("mousedown", pressed, true)
     window.addEventListener("blur", closeMenu)
     return () => {

@@ -95,8 +95,8 @@ export class Folder {
   private going = Promise.resolve(true)
   /** How long the last listing took, in milliseconds. */
   private took = 0
-  /** The message about the last listing that failed. */
-  private unlisted: string | null = null
+  /** The last folder that couldn't be listed, and the message about it. */
+  private unlisted: { path: string; problem: string | null } | null = null
   /** Whether the files can't be reached yet. */
   private isAway = false
   /** Set while it isn't known yet what the next keys are for: an opened entry may be a link to a folder, and a renamed
@@ -168,9 +168,11 @@ export class Folder {
       const isSame = path === this.now.path
       if (!isSame) ++this.choices
       const before = this.rows()
+      const { unlisted } = this
+      const { problem } = this.now
       this.use.setState({
         ...{ path, realPath, entries },
-        ...((!quietly || this.now.problem === this.unlisted) && { problem: null }),
+        ...((!quietly || (path === unlisted?.path && problem === unlisted.problem)) && { problem: null }),
         ...(!isSame && { naming: null }),
       })
       const rows = this.rows()
@@ -184,7 +186,7 @@ export class Folder {
       if (turn === this.turn) {
         this.held = []
         this.fail(reason, path)
-        this.unlisted = this.now.problem
+        this.unlisted = { path, problem: this.now.problem }
       }
       return false
     } finally {

@@ -372,7 +372,11 @@ export class Screen {
       drawn.dispose()
       core._viewport.queueSync()
       requestAnimationFrame(() => {
-        core._viewport.scrollToLine(place.mark?.line ?? terminal.buffer.active.baseY, true)
+        const { active } = terminal.buffer
+        const line = place.mark?.line ?? active.baseY
+        // If its own position stays the same, the library doesn't notice that the buffer's has changed.
+        if (active.viewportY !== line) core._viewport.scrollToLine(line ? 0 : 1, true)
+        core._viewport.scrollToLine(line, true)
         if (resize !== this.resizes) return // the next one needs the place, too
         place.mark?.dispose()
         this.place = null
