@@ -9,7 +9,7 @@ import { useProgress } from "../sessions/connecting/connection"
 import { connectsFor } from "../sessions/connecting/ForAgent"
 import { endSession, connect } from "../sessions/terminal/terminals"
 import { terminalOn } from "../sessions/terminal/terminalOn"
-import { tabNow, windowNow, useWorkspace, windowIn } from "../workspace/workspace"
+import { isOffline, tabNow, windowNow, useWorkspace, windowIn } from "../workspace/workspace"
 
 /** In milliseconds. Slightly less than the back end's time limit. */
 const patience = 115_000
@@ -49,7 +49,7 @@ const connected = (pane: string, asks: () => unknown) =>
     }
     let hasAsked = false
     const isAsking = () => useQuestions.getState().questions.some(({ place }) => place === pane)
-    const hasFailed = () => !isAsking() && ["error", "disconnected"].includes(tabNow(pane)?.status ?? "")
+    const hasFailed = () => !isAsking() && isOffline(tabNow(pane)?.status)
     const check = () => {
       const tab = tabNow(pane)
       if (!tab) return end(() => reject("The user closed the terminal."))
@@ -87,7 +87,7 @@ const unseen = new Set<string>()
 
 function sweep(state: SessionState) {
   for (const id of unseen) {
-    const isOver = ["error", "disconnected"].includes(state.tabs[id]?.status ?? "")
+    const isOver = isOffline(state.tabs[id]?.status)
     if (isOver || isUsers(id, state)) unseen.delete(id)
     if (isOver) closeTab(id)
   }

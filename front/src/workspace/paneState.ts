@@ -3,7 +3,7 @@ import { useMemo } from "react"
 import type { SessionTab, TabStatus } from "../backend"
 import type { StateName } from "../ui/State"
 import { useQuestions } from "../ui/questions"
-import { useWorkspace } from "./workspace"
+import { isOffline, useWorkspace } from "./workspace"
 
 const states: Record<TabStatus, StateName> = {
   connecting: "running",
@@ -23,8 +23,7 @@ export function stateOf(pane: SessionTab, isAsked: (pane: SessionTab) => boolean
   if (isAsked(pane)) return "asks"
   if (pane.type === "welcome") return undefined
   if (pane.silent) return "waiting"
-  const isOver = pane.status === "disconnected" || pane.status === "error"
-  return isOver && neverWas(pane) ? "failed" : states[pane.status]
+  return isOffline(pane.status) && neverWas(pane) ? "failed" : states[pane.status]
 }
 
 /** Returns a function that tells whether a question is open in a pane. */

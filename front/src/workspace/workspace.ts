@@ -6,6 +6,7 @@ import {
   type SessionState,
   type SessionTab,
   type SessionWindow,
+  type TabStatus,
   type TabType,
   type TabUpdates,
   call,
@@ -99,6 +100,9 @@ export function numberOf(tab: SessionTab, all: readonly SessionTab[]): number {
 
 /** The window's title while it shows a tab, or home. */
 export const windowTitle = (tab?: SessionTab) => (tab ? `${plain(titleOf(tab))} – vostel` : "vostel")
+
+/** Whether a pane with this status has to reconnect first. */
+export const isOffline = (status?: TabStatus) => status === "error" || status === "disconnected"
 
 /** Whether a pane browses a host's files as root. */
 export const isRoot = ({ metadata }: SessionTab) => metadata.privilegeMode === "elevated"

@@ -3,7 +3,7 @@ import { useEffect } from "react"
 import type { SessionTab } from "../../backend"
 import { type Action, useActions } from "../../ui/actions"
 import { plain } from "../../ui/text"
-import { isRoot } from "../../workspace/workspace"
+import { isOffline, isRoot } from "../../workspace/workspace"
 import { Connecting } from "../connecting/Connecting"
 import { cancelConnecting } from "../connecting/connection"
 import type { PaneProps } from "../kinds"
@@ -38,7 +38,7 @@ export function FilesPane({ tab, inUse, close }: PaneProps) {
     window.addEventListener("focus", look)
     return () => window.removeEventListener("focus", look)
   }, [isConnected])
-  const isOver = status === "error" || status === "disconnected"
+  const isOver = isOffline(status)
   useEffect(() => {
     if (isConnected) beginRemote(tab)
     else if (isOver) listsOf(id).remote.endWaiting(false)

@@ -4,7 +4,7 @@ import type { SessionTab } from "../../backend"
 import { useQuestions } from "../../ui/questions"
 import { Attention } from "../../ui/surprise"
 import { plain } from "../../ui/text"
-import { isRoot } from "../../workspace/workspace"
+import { isOffline, isRoot } from "../../workspace/workspace"
 import { EndNotice } from "../connecting/EndNotice"
 import { waysOn } from "../connecting/otherWays"
 import { copyTo } from "./copying"
@@ -31,7 +31,7 @@ export function HostSide({ tab, side, inUse, isConnected, isKnown, close }: Host
   const asRoot = isRoot(tab)
   const asked = useQuestions(({ questions }) => questions.some(({ place }) => place === id))
   const isConnecting = status === "connecting"
-  const isOver = status === "error" || status === "disconnected"
+  const isOver = isOffline(status)
   const hasFailed = isOver && !metadata.remoteHome // which each attempt to connect clears
   const isDenied = listsOf(id).remote.use(() => listsOf(id).remote.deniedPath !== null)
   const owner = inUse && side === "remote"

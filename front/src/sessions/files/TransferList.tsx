@@ -6,7 +6,7 @@ import { giveKeyboard, useKeyboardAfter } from "../../ui/keyboard"
 import { List } from "../../ui/List"
 import { plain } from "../../ui/text"
 import { useAction } from "../../ui/useAction"
-import { tabNow } from "../../workspace/workspace"
+import { isOffline, tabNow } from "../../workspace/workspace"
 import { stopCopy, useOpenCopies } from "./openCopies"
 import { ConflictChoice } from "./ConflictChoice"
 import { Failures, TransferCells } from "./TransferCells"
@@ -129,8 +129,7 @@ export function TransferList({ pane, sessionId, host, chosen, choose, inUse, clo
 
 /** Tries a transfer again. If the connection is lost, opens a new one, which also continues what was cut off. */
 function retryIn(pane: string, sessionId: string, row: Row) {
-  const isOver = ["error", "disconnected"].includes(tabNow(pane)!.status)
-  return isOver ? connectFiles(pane) : tryAgain(sessionId, row)
+  return isOffline(tabNow(pane)!.status) ? connectFiles(pane) : tryAgain(sessionId, row)
 }
 
 /** Returns the actions that are shown as buttons in a line. */

@@ -6,6 +6,7 @@ import { type Actions, useActions } from "../../ui/actions"
 import { ownsKeyboard, passKeyboardOn } from "../../ui/keyboard"
 import { openMenu } from "../../ui/Menu"
 import { plain } from "../../ui/text"
+import { isOffline } from "../../workspace/workspace"
 import { Connecting } from "../connecting/Connecting"
 import { waysOn } from "../connecting/otherWays"
 import { openFiles } from "../files/sessions"
@@ -27,7 +28,7 @@ export function TerminalPane(props: PaneProps) {
   const place = useRef<HTMLDivElement>(null)
   const isFinding = useIsFinding(id)
   const agent = useAgentIn(sshSessionId)
-  const isOver = status === "error" || status === "disconnected"
+  const isOver = isOffline(status)
   const noticed = useNotices((all) => !!all[id]?.length)
 
   useLayoutEffect(() => {

@@ -1,6 +1,6 @@
 import type { SessionState } from "../../backend"
 import { paneInUse } from "../../workspace/paneInUse"
-import { panesHere, panesOf, storeByPane, tabNow, tabOf } from "../../workspace/workspace"
+import { isOffline, panesHere, panesOf, storeByPane, tabNow, tabOf } from "../../workspace/workspace"
 
 /** The terminals that are left out while their tab types into all panes: their sessions have ended, or they missed
  *  something while they connected. What follows was meant for the old session, and the new shell could run it. */
@@ -35,7 +35,7 @@ export function updateLeftOut(state: SessionState) {
   for (const { id, type, status, sshSessionId } of panesHere(state)) {
     if (type !== "ssh" || !sshSessionId) continue
     const tab = tabNow(tabOf(id))!
-    if (status === "error" || status === "disconnected") leaveOut(id)
+    if (isOffline(status)) leaveOut(id)
     else if (status === "connected" && (!tab.panes?.broadcast || paneInUse(tab) === id)) leaveOut(id, false)
   }
 }
