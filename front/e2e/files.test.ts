@@ -215,3 +215,24 @@ test.concurrent("keys wait for the folder or the file that they are for", async 
   await app.strike("touch here", keys.enter)
   await becomes("the command", () => existsSync(join(shop, "here")))
 })
+
+test.concurrent("what was entered in a question is still there after a look at another tab", async () => {
+  await using server = await Sshd.start()
+  await using app = await App.start()
+  writeFileSync(join(server.folder, "notes.txt"), "")
+  await openTerminal(app, server)
+  await app.strike(`cd ${server.folder}`, [keys.enter])
+  await app.strike([keys.control, keys.shift, "o"])
+  await app.sees("notes.txt")
+  await app.strike("notes")
+  await app.press("Menu")
+  await app.press("Permissions")
+  const field = "Permissions as an octal number"
+  app.xdotool("sleep", 0.6) // questions ignore keys at first
+  await app.type(field, "75")
+  await app.press("Home")
+  await app.sees("New host")
+  await app.strike([keys.alt, "2"])
+  await app.sees("Permissions for notes.txt")
+  expect(await app.run(`return document.querySelector("[aria-label='${field}']").value`)).toBe("75")
+})

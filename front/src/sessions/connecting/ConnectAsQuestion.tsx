@@ -1,9 +1,8 @@
-import { useState } from "react"
-
 import { Choice } from "../../ui/Form"
 import { Question } from "../../ui/Question"
 import { closeQuestion, openQuestion } from "../../ui/questions"
 import { plain } from "../../ui/text"
+import { useAnswer } from "../../ui/useAnswer"
 import { editHost } from "../../vault/home"
 import { type Host, useHosts } from "../../vault/hosts/store"
 import { labels, useKeys } from "../../vault/keys/store"
@@ -32,10 +31,10 @@ export function ConnectAsQuestion(props: ConnectAsProps) {
   const hosts = useHosts(({ hosts }) => hosts)
   const offered = useKeys(({ identities }) => identities)
   // Identities that were deleted since must not be used again.
-  const [identities, setIdentities] = useState<ConnectAs["identities"]>(() =>
+  const [identities, setIdentities] = useAnswer<ConnectAs["identities"]>("identities", () =>
     Object.fromEntries(Object.entries(chosen.identities).filter(([, identity]) => offered.has(identity))),
   )
-  const [log, setLog] = useState<keyof typeof logChoices>(chosen.sessionLog ?? "")
+  const [log, setLog] = useAnswer<keyof typeof logChoices>("log", chosen.sessionLog ?? "")
 
   const way = [hostId, ...jumpHostsOf(hostId, hosts)].flatMap((id) => hosts.get(id) ?? [])
   const choose = (host: string, identity: string) =>

@@ -1,8 +1,7 @@
-import { useState } from "react"
-
 import type { JumpProgress } from "../../backend"
 import { Check, Group } from "../../ui/Form"
 import { Question } from "../../ui/Question"
+import { useAnswer } from "../../ui/useAnswer"
 import { editHost } from "../../vault/home"
 import { ForAgent } from "./ForAgent"
 import { Way, sayFor } from "./Way"
@@ -29,8 +28,8 @@ const dots = (length: number) => "•".repeat(Math.min(length, 32))
 /** Asks for a password, passphrase or code that isn't in the vault, or that was rejected. */
 export function SignIn({ pane, secret, steps, message, notice, connect, giveUp }: SignInProps) {
   const { what, whose, length, host, rejected, canSave } = secret
-  const [typed, setTyped] = useState<string | null>(null)
-  const [keep, setKeep] = useState(() => replacesSaved(secret))
+  const [typed, setTyped] = useAnswer<string | null>("typed", null)
+  const [keep, setKeep] = useAnswer("keep", () => replacesSaved(secret))
   const said = message ?? notice
 
   const signIn = async () => {

@@ -1,9 +1,8 @@
-import { useState } from "react"
-
 import { Field } from "../../ui/Form"
 import { Question } from "../../ui/Question"
 import { folderOf, nameOf, plainName } from "../../ui/paths"
 import { plain } from "../../ui/text"
+import { useAnswer } from "../../ui/useAnswer"
 
 /** Opens a file with the desktop's default program for it. */
 const desktopsOwn = "xdg-open"
@@ -20,7 +19,7 @@ interface ChooseProgramProps {
 }
 
 export function ChooseProgram({ name, why, open, close }: ChooseProgramProps) {
-  const [program, setProgram] = useState<string>()
+  const [program, setProgram] = useAnswer<string | undefined>("program", undefined)
   const choosing = program !== undefined
   return (
     <Question

@@ -1,8 +1,7 @@
-import { useState } from "react"
-
 import type { FileEntry } from "../../backend"
 import { Question } from "../../ui/Question"
 import { counted } from "../../ui/text"
+import { useAnswer } from "../../ui/useAnswer"
 import { plainName } from "../../ui/paths"
 import { AffectedFiles, type Owner } from "./AffectedFiles"
 import { allTo, changeModes, modeOf, noChange, octal, press, shared } from "./modes"
@@ -22,9 +21,9 @@ const what = ["Read", "Write", "Execute"]
 export function Permissions({ sessionId, entries, owner, close, done }: PermissionsProps) {
   const [first] = entries
   const before = entries.map(({ permissions }) => modeOf(permissions))
-  const [change, setChange] = useState(noChange)
+  const [change, setChange] = useAnswer("change", noChange)
   /** What the user has typed, while it isn't a mode. */
-  const [typed, setTyped] = useState<string | null>(null)
+  const [typed, setTyped] = useAnswer<string | null>("typed", null)
   const { all, any } = shared(before, change)
   const was = shared(before)
 

@@ -13,6 +13,7 @@ import { Question } from "../../ui/Question"
 import { closeQuestion, openQuestion } from "../../ui/questions"
 import { until } from "../../ui/stores"
 import { inBrief, plain } from "../../ui/text"
+import { useAnswer } from "../../ui/useAnswer"
 import { useHosts } from "../../vault/hosts/store"
 import { changeTab, panesHere, tabNow, useWorkspace } from "../../workspace/workspace"
 import { HostKey } from "../connecting/HostKey"
@@ -167,7 +168,7 @@ function RootPassword({ pane, wish, account }: RootPasswordProps) {
   const { label, what, path = null, then } = wish
   const { title: name, hostId, metadata } = tabNow(pane)!
   const title = useHosts.getState().hosts.get(hostId!)?.name ?? name
-  const [password, setPassword] = useState("")
+  const [password, setPassword] = useAnswer("password", "")
   const [wrong, setWrong] = useState(false)
   const field = useRef<HTMLInputElement>(null)
   const become = async () => {
