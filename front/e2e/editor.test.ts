@@ -4,7 +4,7 @@ import { expect, test } from "vitest"
 
 import { App, keys } from "./app"
 import { Sshd, farAway } from "./sshd"
-import { openTerminal } from "./vault"
+import { createVault, openTerminal } from "./vault"
 import { until } from "./wait"
 
 /** Opens a file on the server in a tab, as the file list does. */
@@ -152,4 +152,22 @@ test("text typed while a tab moves to another window stays in its file", async (
   await app.sees("begun, typed on while the new window opens, and back again, the end")
   await app.strike([keys.alt, "1"])
   await app.sees(/cat\s*$/)
+})
+
+test("the text to find and its replacement stay while another tab is shown", async () => {
+  await using app = await App.start()
+  await createVault(app)
+  const path = join(app.home, "notes")
+  writeFileSync(path, "port 1, port 2")
+  const metadata = { localCurrentDirectory: path }
+  const config = { title: "notes", tabType: "file-editor", status: "connected", metadata }
+  await app.run("await __VOSTEL__.invoke('session_create_tab', { windowId: null, config: args[0] })", config)
+  await app.press("notes")
+  await app.sees("port 2")
+  await app.strike([keys.control, "h"], "port", keys.tab, keys.tab, "door")
+  await app.press("Home")
+  await app.sees("No hosts yet")
+  await app.press("notes")
+  await app.press("Replace all")
+  await app.sees("door 1, door 2")
 })

@@ -1,9 +1,9 @@
-import { type KeyboardEvent, useEffect, useState } from "react"
+import { type KeyboardEvent, useEffect, useRef } from "react"
 
 import { strokeOf, useActions } from "../../ui/actions"
 import { plain } from "../../ui/text"
 import { plainName } from "../../ui/paths"
-import { isRoot } from "../../workspace/workspace"
+import { isRoot, storeByPane } from "../../workspace/workspace"
 import type { PaneProps } from "../kinds"
 import { Find } from "./Find"
 import { GoToLine } from "./GoToLine"
@@ -15,12 +15,22 @@ import "./Editor.css"
 
 const busyWords = { loading: "Loading…", saving: "Saving…", connecting: "Connecting…" }
 
+type Corner = "find" | "replace" | "line" | null
+
+/** What is open in the corner of each editor. It stays while another tab is shown. */
+const useCorners = storeByPane<Corner>()
+
 /** Edits a text file on a host or on this computer. */
 export function EditorPane({ tab, inUse }: PaneProps) {
   const { id, unsaved } = tab
   const { view } = editorOn(id)
   const { line, column, kind, busy, trouble } = useEdited((all) => all[id]!)
-  const [corner, setCorner] = useState<"find" | "replace" | "line" | null>(null)
+  const corner = useCorners((all) => all[id])
+  const isBack = useRef(!!corner)
+  const setCorner = (corner: Corner) => {
+    isBack.current = false
+    useCorners.setState({ [id]: corner })
+  }
   const file = fileOf(tab)
   const asRoot = isRoot(tab)
   const isRemote = tab.metadata.remotePath !== null
@@ -70,9 +80,9 @@ export function EditorPane({ tab, inUse }: PaneProps) {
       </header>
       <TextPlace pane={id} inUse={inUse} locked={!!file.locked} />
       {(corner === "find" || corner === "replace") && (
-        <Find view={view} replaces={corner === "replace"} close={close} />
+        <Find view={view} replaces={corner === "replace"} isBack={isBack.current} close={close} />
       )}
-      {corner === "line" && <GoToLine view={view} close={close} />}
+      {corner === "line" && !isBack.current && <GoToLine view={view} close={close} />}
       <footer>
         <span>{busy ? busyWords[busy] : `Line ${line}, column ${column}`}</span>
         <span>{kind}</span>

@@ -20,6 +20,8 @@ interface FindProps {
   view: EditorView
   /** Whether to offer replacing. */
   replaces: boolean
+  /** Whether it was open before another tab was shown. The text then keeps the keyboard. */
+  isBack: boolean
   close: () => void
 }
 
@@ -50,12 +52,14 @@ function position(view: EditorView): string {
 }
 
 /** Finds and replaces text in a file. */
-export function Find({ view, replaces, close }: FindProps) {
+export function Find({ view, replaces, isBack, close }: FindProps) {
   const [query, setQuery] = useState(new SearchQuery({ search: "" }))
   const [found, setFound] = useState("")
   useKeyboardAfter()
   useEffect(() => {
-    openSearchPanel(view)
+    const before = getSearchQuery(view.state)
+    openSearchPanel(view) // looks for the selected text
+    if (isBack) view.dispatch({ effects: setSearchQuery.of(before) })
     setQuery(getSearchQuery(view.state))
     setFound(position(view))
     return () => void closeSearchPanel(view)
@@ -99,7 +103,7 @@ export function Find({ view, replaces, close }: FindProps) {
     <div className="find" role="search" onKeyDown={onKeyDown}>
       <div>
         <input
-          autoFocus
+          autoFocus={!isBack}
           aria-label="Find in file"
           placeholder="Find"
           value={query.search}
