@@ -154,7 +154,7 @@ test("text typed while a tab moves to another window stays in its file", async (
   await app.sees(/cat\s*$/)
 })
 
-test("the text to find and its replacement stay while another tab is shown", async () => {
+test("Find and Replace stay open while another tab is shown, and no notice covers them", async () => {
   await using app = await App.start()
   await createVault(app)
   const path = join(app.home, "notes")
@@ -170,4 +170,13 @@ test("the text to find and its replacement stay while another tab is shown", asy
   await app.press("notes")
   await app.press("Replace all")
   await app.sees("door 1, door 2")
+
+  const watch = { watchId: "1", sessionId: "1", localPath: "/a/b.txt", remotePath: "/b.txt" }
+  const event = { event: "sftp://file-watcher-kept", payload: { ...watch, hasChanges: true } }
+  await app.run("await __VOSTEL__.invoke('event.emit', args[0])", event)
+  await app.sees("b.txt")
+  const overlap = await app.run<number>(`
+    const rectangle = (selector) => document.querySelector(selector).getBoundingClientRect()
+    return rectangle(".find").bottom - rectangle(".question").top`)
+  expect(overlap).toBeLessThan(0)
 })
