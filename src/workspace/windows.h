@@ -36,6 +36,8 @@ class Windows {
   /// Returns whether the program may restart now. Asks the user if something would be lost; `label` is the
   /// window that shows the question.
   Task<bool> may_restart(std::string label);
+  /// Whether the Hosts page, which isn't a tab, has input that would be lost with the program.
+  void note_input(bool unsaved) { has_input_ = unsaved; }
   /// Called when a window has been destroyed, with or without a question. Its remaining tabs move to the main
   /// window.
   void destroyed(const std::string& label);
@@ -69,6 +71,7 @@ class Windows {
   std::function<size_t()> running_archives_;  ///< that are being created or extracted on this computer
   std::set<std::string> asking_;
   bool main_closed_ = false;
+  bool has_input_ = false;
   bool confirmed_ = false;  ///< the user agreed to end the program: don't ask again
 };
 

@@ -528,6 +528,24 @@ TEST(Windows, ConfirmEndingTheProgramWhileANewRecoveryKeyIsShown) {
   });
 }
 
+TEST(Windows, ConfirmEndingTheProgramWhileAHostIsEdited) {
+  on_a_desktop([](Desktop& on) -> Task<> {
+    on.desk.request_close("detached-w");
+    co_await rt::sleep_for(2ms);
+    on.news();
+    co_await on.call("main", "window.note_input", R"({"unsaved": true})");
+    on.desk.buttons = {1};  // "Cancel"
+    on.desk.request_close("main");
+    co_await rt::sleep_for(2ms);
+    EXPECT_THAT(on.news(), ElementsAre("ask Quit vostel?: Your unsaved changes on the Hosts page will be "
+                                       "lost. [Quit, Cancel]"));
+    co_await on.call("main", "window.note_input", R"({"unsaved": false})");
+    on.desk.request_close("main");
+    co_await rt::sleep_for(2ms);
+    EXPECT_EQ(on.news().back(), "quit 0");
+  });
+}
+
 TEST(Windows, MoveTheirTabsToTheMainWindowWhenDestroyed) {
   on_a_desktop([](Desktop& on) -> Task<> {
     on.desk.request_close("main");

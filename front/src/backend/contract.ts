@@ -549,6 +549,8 @@ export interface Commands {
   "window.is_visible"(): boolean
   "window.minimize"(): null
   "window.monitor_from_point"(args: { point: Point }): Monitor | null
+  /** Tells whether the Hosts page has unsaved input, so that the user is asked before vostel quits. */
+  "window.note_input"(args: { unsaved: boolean }): null
   "window.outer_position"(): Point
   "window.outer_size"(): Size
   "window.primary_monitor"(): Monitor | null

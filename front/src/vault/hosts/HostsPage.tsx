@@ -17,7 +17,7 @@ import { removeFolder, removeHosts } from "./remove"
 import { duplicateHost } from "./saveHosts"
 import { useHosts } from "./store"
 import { type Line, idOf } from "./tree"
-import { type ListView, closePanel, openPanel, panelInput, setPanel, useHostsView } from "./view"
+import { type ListView, closePanel, noteInput, openPanel, panelInput, setPanel, useHostsView } from "./view"
 
 const restore = async () => {
   const path = await chooseBackup()
@@ -58,6 +58,7 @@ export function HostsPage({
   const { editing, ...view } = useHostsView()
   const { isShown: isImporting } = useImport()
 
+  useEffect(noteInput, []) // a page that was loaded again has lost what it had
   // Without any hosts, the form for a new one opens.
   useEffect(() => {
     const { path } = useFirstBackup.getState()

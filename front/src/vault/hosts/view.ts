@@ -1,7 +1,7 @@
 import { create } from "zustand"
 
 import type { NewKey } from "../keys/newKey"
-import type { HomeRequest } from "../../backend"
+import { type HomeRequest, call } from "../../backend"
 import { shared } from "../../ui/shared"
 import { type PanelInput, askToDiscard } from "../../ui/usePanel"
 import type { HostDraft } from "./saveHosts"
@@ -31,11 +31,23 @@ export const useHostsView = create<ListView & { editing: Editing }>(() => ({
   editing: null,
 }))
 
+let isChanged = false
+
 /** What the user has entered in the panel. It stays while another page or tab is shown. */
 export const panelInput: PanelInput & { host: { draft: HostDraft; newKey: NewKey | null } | null } = {
-  isChanged: false,
+  get isChanged() {
+    return isChanged
+  },
+  set isChanged(value) {
+    if (value === isChanged) return
+    isChanged = value
+    noteInput()
+  },
   host: null,
 }
+
+/** Tells the back end, which asks the user before the program ends. */
+export const noteInput = () => void call("window.note_input", { unsaved: isChanged }).catch(() => {})
 
 const isShown = (editing: Editing) => {
   const { editing: shown } = useHostsView.getState()
