@@ -47,9 +47,6 @@ export function Find({ pane }: { pane: string }) {
     const found = await search.select(text, way)
     if (found) setFound(found)
   }
-  useEffect(() => {
-    if (text) select(text, "here")
-  }, [])
   const type = (text: string) => {
     useSought.setState({ [pane]: { text, isAsked } })
     select(text, "here")

@@ -59,7 +59,7 @@ export class Search {
     return { at: match + 1, of: matches.length }
   }
 
-  /** Marks visible matches and counts all of them again after new output, until the returned function is called. */
+  /** Marks visible matches and counts all of them, again after new output, until the returned function is called. */
   follow(sought: string, tell: (found: Found) => void): () => void {
     if (!sought) return () => {}
     const count = async () => {
@@ -67,6 +67,7 @@ export class Search {
       const { matches, selected } = await this.find(sought)
       if (!this.isOver(turn)) tell({ at: matches.indexOf(selected) + 1, of: matches.length })
     }
+    count()
     let later = 0
     const printed = this.terminal.onWriteParsed(() => {
       clearTimeout(later)
