@@ -102,11 +102,17 @@ Task<Result<void>> Terminal::resize(uint32_t columns, uint32_t rows) {
 }
 
 Task<> Terminal::repaint() {
-  auto rows = rows_;
-  (void)co_await resize(columns_, rows + 1);
-  // If both changes came together, the program would find the size unchanged and not redraw.
-  co_await rt::sleep_for(std::chrono::milliseconds(100));
-  (void)co_await resize(columns_, rows_ == rows + 1 ? rows : rows_);
+  constexpr std::chrono::milliseconds step{100};
+  auto before = responses_;
+  // If both changes come together, the program finds the size unchanged and doesn't redraw. Shells may also
+  // miss one that comes at the wrong moment, until the next key.
+  for (int attempts = 3; attempts > 0 && responses_ == before; --attempts) {
+    auto rows = rows_;
+    (void)co_await resize(columns_, rows + 1);
+    co_await rt::sleep_for(step);
+    (void)co_await resize(columns_, rows_ == rows + 1 ? rows : rows_);
+    for (int waits = 10; waits > 0 && responses_ == before; --waits) co_await rt::sleep_for(step);
+  }
 }
 
 void Terminal::close() {

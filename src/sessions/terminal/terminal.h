@@ -76,7 +76,10 @@ class Terminal final : public Session {
   /// Waits until typed text has had no response for so long that the connection may be dead.
   Task<> doubts();
   /// The host has printed something.
-  void note_response() { unanswered_since_.reset(); }
+  void note_response() {
+    ++responses_;
+    unanswered_since_.reset();
+  }
   /// Makes a full-screen program redraw its screen, by changing the terminal's size for a moment.
   Task<> repaint();
 
@@ -102,7 +105,7 @@ class Terminal final : public Session {
   std::optional<std::chrono::steady_clock::time_point> unanswered_since_;  ///< when text was typed
   uint32_t columns_ = 80, rows_ = 24;
   std::optional<std::chrono::steady_clock::time_point> last_key_;
-  uint64_t inputs_ = 0;
+  uint64_t inputs_ = 0, responses_ = 0;
   rt::Cancel closed_;
 };
 
