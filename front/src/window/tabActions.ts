@@ -74,6 +74,8 @@ const end = (panes: SessionTab[]) => Promise.allSettled(panes.map((pane) => kind
 
 /** Tabs that close once their files are saved. */
 const closing = new Set<string>()
+/** These, and those that are just being closed. */
+const going = new Set<string>()
 
 /** Closes a tab with all its panes. The window then shows the one that was used before. It does so at once if a file is
  *  still being saved, and the tab stays if that fails. Closing such a tab again asks, as its host may never respond. */
@@ -81,7 +83,8 @@ export async function closeTab(id: string) {
   if (leaving.has(id)) return
   const panes = tabsOf(panesOf(tabNow(id)!))
   const showNext = async () => {
-    const heir = heirOf(id)
+    going.add(id)
+    const heir = heirOf(id, going)
     if (windowNow().activeTabId === id && (heir || thisWindow.isMain)) await show(heir)
   }
   const saves = savesIn(panes)
@@ -89,12 +92,13 @@ export async function closeTab(id: string) {
     closing.add(id)
     await showNext()
     await Promise.allSettled(saves)
-    if (!closing.delete(id) || lossesOf(panes).length) return
+    if (!closing.delete(id) || lossesOf(panes).length) return void going.delete(id)
   } else if (!(await mayEnd(panes))) return
   await showNext()
   await call("session_close_tab", { tabId: id })
   await end(panes)
   await closeIfEmpty()
+  going.delete(id)
 }
 
 /** Closes a pane. Closing the last one closes the tab. */

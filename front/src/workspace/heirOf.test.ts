@@ -11,6 +11,7 @@ test("a tab that closes leads back to the one that was used before", async () =>
   await show(list)
   const editor = await open("config")
   expect(heirOf(editor)).toBe(list)
+  expect(heirOf(editor, new Set([list]))).toBe(other)
   expect(heirOf(other)).toBe(editor) // which stays
   stop()
 })

@@ -8,10 +8,12 @@ useWorkspace.subscribe(() => {
   if (activeTabId) shown.push(activeTabId)
 })
 
-/** Returns the tab that the window shows when this one is gone: the one that was used before. */
-export function heirOf(id: string) {
+/** Returns the tab that the window shows when this one is gone: the one that was used before, except for `going`, which
+ *  are about to close too. */
+export function heirOf(id: string, going: ReadonlySet<string> = new Set()) {
   const { tabIds, activeTabId } = windowNow()
   if (activeTabId !== id) return activeTabId
   const at = tabIds.indexOf(id)
-  return shown.findLast((other) => other !== id) ?? tabIds[at + 1] ?? tabIds[at - 1] ?? null
+  const stays = (other: string) => other !== id && !going.has(other)
+  return shown.findLast(stays) ?? tabIds.slice(at).find(stays) ?? tabIds.slice(0, at).findLast(stays) ?? null
 }
