@@ -156,10 +156,12 @@ test("if opening the first folder is cancelled, refreshing opens the home folder
 
 test("the typed path of a file leads to it", async () => {
   const files = {
-    list: (path: string) =>
-      path === "/srv"
+    list(path: string) {
+      expect(folder.isOpening).toBe(true) // so keys wait
+      return path === "/srv"
         ? Promise.resolve({ path, entries: [...rows, file(".env")] })
-        : Promise.reject("Failure"),
+        : Promise.reject("Failure")
+    },
     stat: async (path: string) => (path === "/srv/none" ? null : file(path.slice(5))),
   }
   const folder = new Folder(files as Partial<FileSystem> as FileSystem, () => {})

@@ -198,14 +198,18 @@ export class Folder {
 
   /** Goes to a path that the user has typed: a folder, or a file in its folder. */
   async goToTyped(path: string): Promise<boolean> {
-    if (await this.go(path)) return true
-    const { turn } = this
-    const found = await this.files.stat(path).catch(() => null)
-    if (!found || found.isDir || turn !== this.turn) return false
-    const name = nameOf(path)
-    if (name.startsWith(".")) showHidden()
-    const isThere = await this.go(folderOf(path))
-    if (isThere) this.choose(goTo(name))
+    let isThere = false
+    await this.ask(async ({ isLast }) => {
+      const found = await this.files.stat(path).catch(() => null)
+      if (!isLast()) return false
+      const name = found && !found.isDir ? nameOf(path) : undefined
+      if (name?.startsWith(".")) showHidden()
+      const folder = name === undefined ? path : folderOf(path)
+      const isHere = folder === this.now.path
+      isThere = await this.go(folder, name)
+      if (isThere && isHere && name !== undefined) this.choose(goTo(name))
+      return isThere
+    })
     return isThere
   }
 
