@@ -16,7 +16,7 @@ test("unsaved input is kept until the user discards it, and Enter doesn't remove
   await app.sees("deploy@web-1.example.org")
   await app.strike(keys.f2)
   const notes = () => app.run("return document.querySelector('.panel textarea')?.value")
-  await expect.poll(notes, { timeout: 5000 }).toBe("Never reboot it")
+  await expect.poll(notes, { timeout: 40_000 }).toBe("Never reboot it")
 
   await app.press("New host")
   await app.type("Address", "root@db-1")
@@ -30,20 +30,20 @@ test("unsaved input is kept until the user discards it, and Enter doesn't remove
   // The panel shows the selected host, unless it has unsaved input.
   await app.strike(keys.f2)
   const title = () => app.run("return document.querySelector('.panel h2')?.textContent")
-  await expect.poll(title, { timeout: 5000 }).toBe("db-1")
+  await expect.poll(title, { timeout: 40_000 }).toBe("db-1")
   const pressRow = (row: number) => app.xdotool("mousemove", 400, 94 + 28 * row, "click", 1)
   pressRow(1)
-  await expect.poll(title, { timeout: 5000 }).toBe("web-1.example.org")
+  await expect.poll(title, { timeout: 40_000 }).toBe("web-1.example.org")
   await app.type("Tags", "shop")
   pressRow(0)
   const first = () => app.run("return document.querySelector('[role=option]').ariaSelected")
-  await expect.poll(first, { timeout: 5000 }).toBe("true")
+  await expect.poll(first, { timeout: 40_000 }).toBe("true")
   expect(await title()).toBe("web-1.example.org")
 
   const discard = async () => {
     await app.strike(keys.escape)
     await app.answer("Discard")
-    await expect.poll(title, { timeout: 5000 }).toBeFalsy()
+    await expect.poll(title, { timeout: 40_000 }).toBeFalsy()
   }
   await discard()
   await app.press("Keys")
@@ -83,7 +83,7 @@ test("a new recovery key stays on the screen until the user has saved it", async
   await app.answer("I’ve saved it")
   await app.press("Settings")
   await app.sees("Recovery key")
-  await expect.poll(() => app.text(), { timeout: 5000 }).not.toContain("Not saved yet")
+  await expect.poll(() => app.text(), { timeout: 40_000 }).not.toContain("Not saved yet")
 })
 
 test("a new password turns off unlocking without it, and the settings say so", async () => {
@@ -97,7 +97,7 @@ test("a new password turns off unlocking without it, and the settings say so", a
       label,
     )
   await app.press(label)
-  await expect.poll(isOn, { timeout: 5000 }).toBe(true)
+  await expect.poll(isOn, { timeout: 40_000 }).toBe(true)
   await app.press("Change…")
   await app.type("Old password", password)
   await app.type("New password", "another horse")

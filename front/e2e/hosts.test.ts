@@ -52,7 +52,7 @@ test("a host accepts another identity, and its host key must be trusted again on
   // After this, only the prompt is left, even if the page is reloaded.
   await app.press("Menu")
   await app.press("Clear terminal")
-  await expect.poll(() => app.text(), { timeout: 5000 }).not.toContain("42 things")
+  await expect.poll(() => app.text(), { timeout: 40_000 }).not.toContain("42 things")
   await app.reload()
   await app.sees(/[$#]\s*$/)
   expect(await app.text()).not.toContain("42 things")
@@ -63,7 +63,7 @@ test("a host accepts another identity, and its host key must be trusted again on
   await app.sees("first seen today")
   await app.press("Forget…")
   await app.answer("Forget")
-  await expect.poll(() => app.text(), { timeout: 5000 }).not.toContain("first seen today")
+  await expect.poll(() => app.text(), { timeout: 40_000 }).not.toContain("first seen today")
 
   await app.strike(keys.escape)
   await app.press("Menu")

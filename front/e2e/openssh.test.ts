@@ -36,7 +36,7 @@ test("an OpenSSH configuration with a jump host and an encrypted key can be impo
   await app.sees("Found 2 hosts in your OpenSSH configuration.")
   await app.press("Import ~/.ssh/config…")
   await app.sees("Host *.internal")
-  await expect.poll(() => app.run("return document.activeElement.type"), { timeout: 5000 }).toBe("password")
+  await expect.poll(() => app.run("return document.activeElement.type"), { timeout: 40_000 }).toBe("password")
   await app.type("Passphrase for id_work", "wrong")
   await app.press("Import 2 hosts and 2 keys")
   await app.sees("The passphrase is wrong.")

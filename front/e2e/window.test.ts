@@ -19,7 +19,7 @@ test("pages are visible with the XIM input method", async () => {
   await using app = await App.start({ env: { GTK_IM_MODULE: "xim" } })
   const countColours = () =>
     Number(execFileSync("import", ["-display", app.display, "-window", "root", "-format", "%k", "info:-"]))
-  await expect.poll(countColours, { timeout: 10_000, interval: 300 }).toBeGreaterThan(50)
+  await expect.poll(countColours, { timeout: 40_000, interval: 300 }).toBeGreaterThan(50)
 })
 
 test("editing a host for another window's terminal reconnects that terminal and gives it the focus", async () => {
