@@ -32,38 +32,29 @@ struct Parties {
   std::string session_id;
 };
 
-Task<SftpResult<std::string>> enqueue_upload(Parties parties, FileToCopy file,
-                                             std::optional<ConflictPolicy> policy,
-                                             std::optional<std::string> batch) {
+Task<SftpResult<std::string>> enqueue(Parties parties, TransferDirection direction, FileToCopy file,
+                                      std::optional<ConflictPolicy> policy = {},
+                                      std::optional<std::string> batch = {}) {
   auto& [sessions, copies, transfers, session_id] = parties;
+  auto &here = file.localPath.bytes, &there = file.remotePath.bytes;
+  bool uploads = direction == TransferDirection::upload;
+  if (!uploads) CO_TRY(reject_parent_traversal(here));
   auto session = CO_TRY(sessions.find(session_id));
-  bool as_root = session->root_access() || copies.is_roots(session_id, file.localPath.bytes);
-  auto local = std::make_shared<LocalFiles>();
-  auto look = look_at_source(local, file.localPath.bytes, "Directory transfer not supported yet.");
-  auto source = CO_TRY((co_await run_here(looking, local, std::move(look))).value_or(std::nullopt));
-  co_return transfers.add(session_id, TransferDirection::upload,
-                          {.local_path = file.localPath.bytes,
-                           .remote_path = file.remotePath.bytes,
-                           .source = source,
-                           .as_root = as_root},
+  bool as_root = session->root_access() || (uploads && copies.is_roots(session_id, here));
+  SftpResult<std::optional<Attributes>> source;
+  if (uploads) {
+    auto local = std::make_shared<LocalFiles>();
+    auto look = look_at_source(local, here, "Directory transfer not supported yet.");
+    source = (co_await run_here(looking, local, std::move(look))).value_or(std::nullopt);
+  } else {
+    source = co_await rt::on(
+        file_strand(),
+        look_at_source(session->files(), there, "Use enqueue_directory_download for directories."));
+  }
+  if (!source) co_return std::unexpected(std::move(source.error()));
+  co_return transfers.add(session_id, direction,
+                          {.local_path = here, .remote_path = there, .source = *source, .as_root = as_root},
                           policy, std::move(batch));
-}
-
-Task<SftpResult<std::string>> enqueue_download(Parties parties, FileToCopy file,
-                                               std::optional<std::string> batch) {
-  auto& [sessions, copies, transfers, session_id] = parties;
-  CO_TRY(reject_parent_traversal(file.localPath.bytes));
-  auto session = CO_TRY(sessions.find(session_id));
-  bool as_root = session->root_access();
-  auto source = CO_TRY(
-      co_await rt::on(file_strand(), look_at_source(session->files(), file.remotePath.bytes,
-                                                    "Use enqueue_directory_download for directories.")));
-  co_return transfers.add(session_id, TransferDirection::download,
-                          {.local_path = file.localPath.bytes,
-                           .remote_path = file.remotePath.bytes,
-                           .source = source,
-                           .as_root = as_root},
-                          {}, std::move(batch));
 }
 
 Task<Result<std::string>> sftp_enqueue_upload(const update::MandatoryGate& updates,
@@ -74,8 +65,8 @@ Task<Result<std::string>> sftp_enqueue_upload(const update::MandatoryGate& updat
                                               std::optional<ConflictPolicy> conflictPolicy) {
   CO_TRY(co_await updates.check_mandatory_update_gate("file upload"));
   co_return answer("Failed to enqueue upload: ",
-                   co_await enqueue_upload({sessions, copies, transfers, sessionId}, {localPath, remotePath},
-                                           conflictPolicy, parentBatchId));
+                   co_await enqueue({sessions, copies, transfers, sessionId}, TransferDirection::upload,
+                                    {localPath, remotePath}, conflictPolicy, parentBatchId));
 }
 
 Task<Result<std::string>> sftp_enqueue_download(const update::MandatoryGate& updates,
@@ -85,8 +76,8 @@ Task<Result<std::string>> sftp_enqueue_download(const update::MandatoryGate& upd
                                                 std::optional<std::string> parentBatchId) {
   CO_TRY(co_await updates.check_mandatory_update_gate("file download"));
   co_return answer("Failed to enqueue download: ",
-                   co_await enqueue_download({sessions, copies, transfers, sessionId},
-                                             {localPath, remotePath}, parentBatchId));
+                   co_await enqueue({sessions, copies, transfers, sessionId}, TransferDirection::download,
+                                    {localPath, remotePath}, {}, parentBatchId));
 }
 
 /// Queues many files, which goes on if the page closes. Returns the positions of those that aren't queued;
@@ -101,13 +92,12 @@ Task<Result<std::vector<size_t>>> sftp_enqueue_files(const update::MandatoryGate
   CO_TRY(co_await updates.check_mandatory_update_gate(uploads ? "file upload" : "file download"));
   Parties parties{sessions, copies, transfers, sessionId};
   std::vector<size_t> refused;
-  auto enqueue = [&](const FileToCopy& file) -> Task<SftpResult<void>> {
-    auto job =
-        co_await (uploads ? enqueue_upload(parties, file, {}, {}) : enqueue_download(parties, file, {}));
+  auto enqueue_one = [&](const FileToCopy& file) -> Task<SftpResult<void>> {
+    auto job = co_await enqueue(parties, direction, file);
     if (!job) refused.push_back(size_t(&file - files.data()));
     co_return SftpResult<void>();
   };
-  (void)co_await side_by_side(files, most_at_once, enqueue);
+  (void)co_await side_by_side(files, most_at_once, enqueue_one);
   co_return refused;
 }
 
