@@ -20,10 +20,17 @@ export interface HomeRequest {
   waiting?: string
 }
 
+/** Files to copy or move, with the list that they are in. */
+export interface Carried {
+  pane: string
+  side: "local" | "remote"
+  entries: readonly RemoteEntry[]
+}
+
 export interface FilesTaken {
   /** The id of the window. */
   from: string | null
-  carried: { pane: string; side: "local" | "remote"; entries: readonly RemoteEntry[] } | null
+  carried: Carried | null
   /** The paths of those that were cut; empty if they were copied. */
   cut: string[]
 }

@@ -204,7 +204,7 @@ export function List<Row>(props: ListProps<Row>) {
   const openPressed = (event: MouseEvent) => {
     const row = rows.find((row) => keyOf(row) === pressed.current)
     if (!row) return
-    choose(row, event)
+    if (event.currentTarget.id !== rowId(id, pressed.current)) choose(row, event)
     props.open?.(row)
   }
 

@@ -211,7 +211,8 @@ Task<> WatchedCopies::wait_for(Program program, std::weak_ptr<Copy> weak, fs::pa
   auto started = Clock::now();
   co_await program.ended();
   auto copy = weak.lock();
-  // Its session has ended, which left the copy to the program. What it saved is reported at the next unlock.
+  // Its session has ended, which left the copy to the program. What it has saved stays: see
+  // report_late_save().
   if (!copy) co_return co_await rt::run_blocking([folder] { clear_edit_copies({folder}); });
   copy->programs -= 1;
   copy->handed_over |= Clock::now() - started < shortest_visit;

@@ -1,7 +1,7 @@
 import { create } from "zustand"
 
-import { call, on, thisWindow } from "../../backend"
-import { type Carried, copyTo } from "./copying"
+import { type Carried, call, on, thisWindow } from "../../backend"
+import { copyTo } from "./copying"
 import type { SideName } from "./lists"
 import { moveTo, shareFiles } from "./moving"
 
@@ -55,6 +55,6 @@ export async function paste(carried: Carried, pane: string, side: SideName) {
     takeCutBack()
     return moveTo(carried, pane)
   }
-  copy(carried)
+  if (useClipboard.getState().cut.size) copy(carried)
   return copyTo(carried, pane, side)
 }

@@ -1,17 +1,10 @@
-import { type Direction, type FileEntry, call } from "../../backend"
+import { type Carried, type Direction, type FileEntry, call } from "../../backend"
 import { folderOf, inFolder, nameOf } from "../../ui/paths"
 import { withoutContext } from "../../ui/text"
 import { isRoot, tabNow, useWorkspace } from "../../workspace/workspace"
 import { type SideName, listsOf } from "./lists"
 import { keyOf } from "./transferTally"
 import { redrawTransfers, tallyOf, tellArrived } from "./transfers"
-
-/** Entries to copy or move, with the list that they are in. */
-export interface Carried {
-  pane: string
-  side: SideName
-  entries: readonly FileEntry[]
-}
 
 /** Copies entries into a folder on the other side, in this pane or another one. */
 export async function copyTo(carried: Carried, pane: string, side: SideName, path?: string) {

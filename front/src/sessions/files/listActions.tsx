@@ -53,7 +53,7 @@ function askToRemove(tab: SessionTab, side: SideName) {
       }
       // Root's deletions are scripts on the host. Those that have begun can't be stopped.
       const canStop = !ownerOf(tab, side).isRoot || groups.length > 1
-      await folder.act("Deleting", work, undefined, canStop ? stop : undefined)
+      await folder.act("Deleting files", work, undefined, canStop ? stop : undefined)
     }
     return (
       <Question

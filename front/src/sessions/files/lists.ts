@@ -49,8 +49,7 @@ export function listsOf(pane: string): Lists {
 export function changesOf({ id, title }: SessionTab) {
   const remote = lists.get(id)?.remote
   if (!remote?.canStop) return undefined
-  const what = remote.now.doing!.replace(/^Deleting$/, "Deleting files")
-  return `${plainName(what)} on ${plain(title)} will be stopped.`
+  return `${plainName(remote.now.doing!)} on ${plain(title)} will be stopped.`
 }
 
 /** Opens the first folder that can be read. */
