@@ -1,6 +1,6 @@
 #include "vault/backup/dated_files.h"
 
-#include <fmt/chrono.h>
+#include <fmt/format.h>
 
 #include <array>
 #include <charconv>
@@ -63,7 +63,10 @@ Date local_date() {
 }
 
 std::string dated_file_name(std::string_view user_id, Date date) {
-  return fmt::format("{}{:%Y-%m-%d}{}", name_before_date(user_id), date, extension);
+  // fmt 9 would format the date as a moment in the local time zone, which is another day in America.
+  std::chrono::year_month_day day(date);
+  return fmt::format("{}{:04}-{:02}-{:02}{}", name_before_date(user_id), int(day.year()),
+                     unsigned(day.month()), unsigned(day.day()), extension);
 }
 
 bool is_dated_file(const fs::path& folder, const std::string& name, std::string_view user_id) {

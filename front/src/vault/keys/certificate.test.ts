@@ -5,13 +5,14 @@ import { certificateChange, checkCertificate } from "./certificate"
 
 vi.mock("../../backend", () => ({ call: vi.fn() }))
 
-const usable = { matchesKey: true, isExpired: false, metadata: { certType: "user", validBefore: 1 } }
+const validBefore = +new Date(2020, 0, 1, 12) / 1000 // in local time, as the page shows it
+const usable = { matchesKey: true, isExpired: false, metadata: { certType: "user", validBefore } }
 
 test.each([
   ["isn’t an OpenSSH certificate", null],
   ["is for another key", { ...usable, matchesKey: false, isExpired: true }],
   ["is for hosts", { ...usable, metadata: { certType: "host" } }],
-  ["expired on 1970-01-01", { ...usable, isExpired: true }],
+  ["expired on 2020-01-01", { ...usable, isExpired: true }],
 ])("a certificate that %s is rejected", async (why, checked) => {
   vi.mocked(call).mockImplementation(async () => checked ?? Promise.reject("Certificate validation failed"))
   await expect(checkCertificate("text", "key")).rejects.toContain(why)
