@@ -230,8 +230,9 @@ export class App {
     // Before the program: it would move the first window, and the page could learn of that too late.
     if (this.options.hasManager) this.start("openbox", [], { ...process.env, DISPLAY: this.display })
     const port = await freePort()
-    this.start("WebKitWebDriver", [`--port=${port}`], {
-      PATH: process.env.PATH,
+    // Its own choice includes IPv6, without which it doesn't start, and many containers have none.
+    this.start("WebKitWebDriver", [`--port=${port}`, "--host=127.0.0.1"], {
+      PATH: "/usr/bin:/bin",
       LANG: "C.UTF-8",
       DISPLAY: this.display,
       GDK_BACKEND: "x11",

@@ -1,14 +1,18 @@
 import { type ChildProcess, execFileSync, spawn } from "node:child_process"
 import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs"
 import { type Socket, connect, createServer } from "node:net"
-import { tmpdir, userInfo } from "node:os"
+import { tmpdir } from "node:os"
 import { join } from "node:path"
 
 import { freePort, removeFolder, until } from "./wait"
 
-/** A real OpenSSH server on this computer. The user who runs the tests can sign in with `key`. */
+/**
+ * A real OpenSSH server on this computer, with an account of its own: it has the rights of whoever runs the tests, but
+ * neither their shell nor their home folder. `key` signs in to it.
+ */
 export class Sshd {
-  readonly user = userInfo().username
+  readonly user = "alice"
+  /** The account's home folder, which also holds the server's own files. */
   readonly folder = mkdtempSync(join(tmpdir(), "vostel-sshd-"))
   readonly key: string
   private server: ChildProcess | undefined
@@ -33,22 +37,37 @@ export class Sshd {
 
   /** Starts the server with the same host key as before. */
   async serve() {
-    if (process.getuid!() === 0) mkdirSync("/run/sshd", { recursive: true })
+    const path = (name: string) => join(this.folder, name)
+    const [uid, gid] = [process.getuid!(), process.getgid!()]
+    if (uid === 0) mkdirSync("/run/sshd", { recursive: true })
+    writeFileSync(path(".profile"), "unset PROMPT_COMMAND; PS1='\\$ '\n")
+    const accounts = [
+      `${this.user}:x:${uid}:${gid}::${this.folder}:/bin/bash`,
+      "sshd:x:102:65534::/run/sshd:/usr/sbin/nologin",
+    ]
+    writeFileSync(path("passwd"), accounts.join("\n") + "\n")
+    // Only root may give a terminal to the group "tty", and the server tries if that exists.
+    writeFileSync(path("group"), `${this.user}:x:${gid}:\n${uid === 0 ? "tty:x:5:\n" : ""}`)
     const options = [
-      `HostKey ${join(this.folder, "host")}`,
-      `AuthorizedKeysFile ${join(this.folder, "key.pub")}`,
+      `HostKey ${path("host")}`,
+      `AuthorizedKeysFile ${path("key.pub")}`,
       `ListenAddress 127.0.0.1:${this.port}`,
       "StrictModes no",
       "PermitRootLogin yes",
       "PasswordAuthentication no",
       "PidFile none",
       "PrintMotd no",
-      // Skips the startup files of the user's own shell, which may be slow.
-      `SetEnv HOME=${this.folder}`,
+      "PrintLastLog no",
       "Subsystem sftp internal-sftp",
     ]
-    writeFileSync(join(this.folder, "config"), options.join("\n"))
-    this.server = spawn("/usr/sbin/sshd", ["-D", "-f", join(this.folder, "config")], { stdio: "ignore" })
+    writeFileSync(path("config"), options.join("\n"))
+    const env = {
+      ...process.env,
+      LD_PRELOAD: "libnss_wrapper.so",
+      NSS_WRAPPER_PASSWD: path("passwd"),
+      NSS_WRAPPER_GROUP: path("group"),
+    }
+    this.server = spawn("/usr/sbin/sshd", ["-D", "-f", path("config")], { env, stdio: "ignore" })
     await until("sshd doesn't listen", async () => ({ done: await this.listens(), state: "" }))
   }
 

@@ -20,10 +20,14 @@ extern "C" const char* __lsan_default_suppressions() {
 namespace vostel::test {
 
 void need_display() {
+  static bool is_there = false;
+  if (is_there) return;
+  is_there = true;
+  // On the developer's own display, the desktop would place the windows, or refuse them to another account.
+  for (auto* name : {"WAYLAND_DISPLAY", "GDK_BACKEND", "GDK_SCALE"}) unsetenv(name);
   // Accessibility and the session's bus would start servers that outlive the test.
-  setenv("NO_AT_BRIDGE", "1", 0);
-  setenv("DBUS_SESSION_BUS_ADDRESS", "disabled:", 0);
-  if (getenv("DISPLAY") || getenv("WAYLAND_DISPLAY")) return;
+  setenv("NO_AT_BRIDGE", "1", 1);
+  setenv("DBUS_SESSION_BUS_ADDRESS", "disabled:", 1);
   int number[2];
   if (pipe(number) != 0) throw std::runtime_error("no pipe");
   if (fork() == 0) {

@@ -2,8 +2,7 @@
 
 namespace vostel::test {
 
-/// Makes sure that windows can be opened. Without a display, starts a virtual one that ends with this
-/// process.
+/// Makes sure that windows can be opened: on a virtual display, which ends with this process.
 void need_display();
 
 }  // namespace vostel::test

@@ -93,6 +93,7 @@ TEST(RemoteCommand, ReportsWhyAProgramFailed) {
 
 TEST(RemoteCommand, RemovesScriptPositionsFromShellErrors) {
   for (auto command : std::vector<std::vector<std::string>>{{"dash"}, {"bash"}, {"busybox", "sh"}}) {
+    command.insert(command.begin(), {"env", "LC_ALL=C"});  // the shells would speak the developer's language
     command.insert(command.end(), {"-c", "exec 2>&1; eval '\n\n/etc/passwd'; true", "sh"});
     EXPECT_EQ(without_script_places(test::run_program(command)), "/etc/passwd: Permission denied\n");
   }

@@ -24,6 +24,16 @@ using testing::ElementsAre;
 using testing::HasSubstr;
 using testing::StartsWith;
 
+/// Many containers have no IPv6.
+bool has_ipv6() {
+  boost::asio::io_context context;
+  tcp::socket socket(context);
+  boost::system::error_code error;
+  socket.open(tcp::v6(), error);
+  if (!error) socket.bind({boost::asio::ip::address_v6::loopback(), 0}, error);
+  return !error;
+}
+
 /// A local program that uses a forward.
 class Program {
  public:
@@ -112,6 +122,7 @@ TEST_F(Tunnels, ForwardBothDirectionsUntilTheyAreStopped) {
       "error":null}}]}}])",
                                        uint16_t(port), echo.port())));
   for (bool v6 : {false, true}) {
+    if (v6 && !has_ipv6()) continue;
     Program program(port, v6);
     EXPECT_EQ(program.ask("hello"), "you said hello");
     program.finish();
