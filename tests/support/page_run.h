@@ -42,8 +42,7 @@ class PageRun {
     desk = desk::GtkDesk::create(
                {.context = desk::generate_context(desk::Assets(assets_), "https://api.test.invalid"),
                 .scripts = {"Object.defineProperty(window, 'given', { value: 'a script' })"},
-                .data_folder = folder.path(),
-                .revivals = revivals})
+                .data_folder = folder.path()})
                .value();
     commands.share<desk::Desk>(*desk);
     desk->attach(context_.get_executor(),
@@ -61,8 +60,7 @@ class PageRun {
 
   bridge::Commands commands;
   std::unique_ptr<desk::GtkDesk> desk;
-  TempFolder folder;  ///< the desk's data folder
-  desk::GtkDesk::Revivals revivals;
+  TempFolder folder;                 ///< the desk's data folder
   std::vector<std::string> dropped;  ///< the files that were dropped last
 
  private:

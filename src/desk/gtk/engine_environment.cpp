@@ -1,13 +1,20 @@
 #include "desk/gtk/engine_environment.h"
 
+#include <dlfcn.h>
 #include <fcntl.h>
+#include <link.h>
+#include <linux/close_range.h>
 #include <stdlib.h>
 #include <sys/mman.h>
+#include <sys/socket.h>
+#include <sys/syscall.h>
 #include <unistd.h>
 
 #include <algorithm>
 #include <array>
 #include <atomic>
+#include <climits>
+#include <cstring>
 #include <string>
 
 #include "base/descriptor.h"
@@ -66,12 +73,20 @@ constexpr std::array media{
     "libflite_cmulex.so.1",
     "libflite_usenglish.so.1",
 };
-constexpr auto libraries_variable = "LD_LIBRARY_PATH";
-std::atomic<bool> leaves_out_media = false;  // otherwise that variable is the user's
 
 constexpr uint8_t no_media[] = {
 #embed "no_media.so"
 };
+constexpr auto no_media_file = "no_media.so";
+
+// The engine itself. Its processes inherit these libraries as open files, with the numbers from
+// `first_inherited` to `next_inherited` - 1.
+constexpr std::array engine{"libjavascriptcoregtk-4.1.so.0", "libwebkit2gtk-4.1.so.0"};
+constexpr int first_inherited = 200;
+int next_inherited = first_inherited;
+
+constexpr auto libraries_variable = "LD_LIBRARY_PATH";
+std::atomic<bool> chooses_libraries = false;  // otherwise that variable is the user's
 
 Result<void, FileError> keep(const fs::path& file, ByteView content) {
   if (auto there = read_file(file); there && std::ranges::equal(*there, content)) return {};
@@ -98,19 +113,39 @@ void use_driver_without_opengl(const fs::path& folder) {
     log.warn("[Windows] The pages load the system's OpenGL: {} can't hold another", folder.string());
 }
 
-/// Sets our stand-in for the engine's media libraries, unless the user has chosen where libraries come from.
-void leave_out_media(const fs::path& folder) {
-  if (!leaves_out_media && getenv(libraries_variable)) return;
-  if (folder.native().find_first_of(":;") != std::string::npos) return;  // these separate several folders
-  auto library = folder / "no_media.so";
-  if (!make_private_folder(folder) || !keep(library, no_media) || !runs(library)) return;
-  for (auto* name : media) {
-    std::error_code error;
-    fs::create_symlink(library.filename(), folder / name, error);
-    if (error && error != std::errc::file_exists) return;
+/// Leads the engine's processes to the libraries that this process has loaded. An update of the system
+/// replaces the files while vostel runs, and a process with the new ones wouldn't understand this one: its
+/// page would stay empty.
+void keep_engine(const fs::path& folder) {
+  next_inherited = first_inherited;
+  for (auto* name : engine) {
+    link_map* loaded = nullptr;
+    auto* library = dlopen(name, RTLD_LAZY | RTLD_NOLOAD);
+    if (!library || dlinfo(library, RTLD_DI_LINKMAP, &loaded) != 0) return;
+    Descriptor file(open(loaded->l_name, O_RDONLY | O_CLOEXEC));
+    if (dup2(file, next_inherited) < 0) return;
+    std::error_code exists;
+    fs::create_symlink("/proc/self/fd/" + std::to_string(next_inherited++), folder / name, exists);
   }
+}
+
+/// Leads them to our stand-in for the media libraries. Without its file, they use the system's.
+void leave_out_media(const fs::path& folder) {
+  std::error_code ignored;
+  auto library = folder / no_media_file;
+  if (!keep(library, no_media) || !runs(library)) return (void)fs::remove(library, ignored);
+  for (auto* name : media) fs::create_symlink(no_media_file, folder / name, ignored);
+}
+
+/// Chooses libraries for the engine's processes, unless the user has chosen where libraries come from.
+void choose_libraries(const fs::path& folder) {
+  if (!chooses_libraries && getenv(libraries_variable)) return;
+  if (folder.native().find_first_of(":;") != std::string::npos) return;  // these separate several folders
+  if (!make_private_folder(folder)) return;
+  keep_engine(folder);
+  leave_out_media(folder);
   setenv(libraries_variable, folder.c_str(), true);
-  leaves_out_media = true;
+  chooses_libraries = true;
 }
 
 }  // namespace
@@ -129,24 +164,30 @@ bool may_compose_text_by_xim() {
 
 void set_engine_environment(const fs::path& data_folder) {
   for (auto& [name, value] : always) setenv(name, value, true);
-  leave_out_media(engine_folder(data_folder) / "libraries");
+  choose_libraries(engine_folder(data_folder) / "libraries");
   if (has_graphics_processor() || may_compose_text_by_xim()) return;
   for (auto& [name, value] : without_graphics_processor) setenv(name, value, true);
   use_driver_without_opengl(engine_folder(data_folder));
 }
 
 void withdraw_libraries() {
-  if (leaves_out_media.exchange(false)) unsetenv(libraries_variable);
+  if (chooses_libraries.exchange(false)) unsetenv(libraries_variable);
+}
+
+void keep_descriptors() {
+  close_range(STDERR_FILENO + 1, ~0U, CLOSE_RANGE_CLOEXEC);
+  for (int library = first_inherited; library < next_inherited; library++) fcntl(library, F_SETFD, 0);
 }
 
 void doubt_engine_environment() {
   unsetenv(driver_variable);
-  withdraw_libraries();
+  std::error_code gone;
+  if (chooses_libraries) fs::remove(fs::path(getenv(libraries_variable)) / no_media_file, gone);
 }
 
 std::vector<const char*> engine_variables() {
   std::vector<const char*> names{driver_variable};
-  if (leaves_out_media) names.push_back(libraries_variable);
+  if (chooses_libraries) names.push_back(libraries_variable);
   for (auto& variable : always) names.push_back(variable.name);
   for (auto& variable : without_graphics_processor) names.push_back(variable.name);
   return names;
@@ -165,3 +206,24 @@ std::vector<char*> environment_of_others() {
 }
 
 }  // namespace vostel::desk
+
+/// Replaces the C library's function, also for the engine.
+///
+/// The engine's processes introduce themselves with their id. If one ends before that, for example because
+/// the display refuses it, the engine would end the whole program, with all terminals. So it gets an id that
+/// no process has. Then it finds the connection closed, and reports that the page's process has ended.
+extern "C" [[gnu::visibility("default")]] ssize_t recvmsg(int socket, msghdr* message, int flags) {
+  auto room = message->msg_controllen;
+  auto size = syscall(SYS_recvmsg, socket, message, flags);
+  int asks_for_id = 0;
+  socklen_t length = sizeof asks_for_id;
+  if (size != 0 || message->msg_controllen != 0 || room != CMSG_SPACE(sizeof(ucred)) ||
+      getsockopt(socket, SOL_SOCKET, SO_PASSCRED, &asks_for_id, &length) != 0 || !asks_for_id)
+    return size;
+  message->msg_controllen = room;
+  auto* id = CMSG_FIRSTHDR(message);
+  *id = {.cmsg_len = CMSG_LEN(sizeof(ucred)), .cmsg_level = SOL_SOCKET, .cmsg_type = SCM_CREDENTIALS};
+  ucred nobody{.pid = INT_MAX, .uid = ~0U, .gid = ~0U};
+  std::memcpy(CMSG_DATA(id), &nobody, sizeof nobody);
+  return size;
+}

@@ -20,8 +20,12 @@ bool may_compose_text_by_xim();
 /// To be called before this program starts itself anew: it would take our libraries for the user's choice.
 void withdraw_libraries();
 
-/// Called when a page's process has crashed. The next one uses the system's graphics driver and libraries, in
-/// case ours were the cause.
+/// To be called before the engine starts a process. Keeps that from inheriting open descriptors, such as
+/// connections to hosts.
+void keep_descriptors();
+
+/// Called when a page's process has crashed. The next one uses the system's graphics driver and media
+/// libraries, in case ours were the cause.
 void doubt_engine_environment();
 
 /// The names of the variables that set_engine_environment() sets. Other programs that we start should not get

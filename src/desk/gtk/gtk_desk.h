@@ -33,18 +33,11 @@ GObjectRef<GAppLaunchContext> launch_context();
 /// must exist until run() has returned.
 class GtkDesk : public Desk {
  public:
-  /// How many times in a row a page is reloaded after its process has crashed. A page that has run for
-  /// `sound_after` starts the count again.
-  struct Revivals {
-    int most = 10;
-    std::chrono::milliseconds sound_after{60'000};
-  };
   struct Options {
     ApplicationContext context;
     std::vector<std::string> scripts;   ///< run in every page before the page's own scripts
     std::filesystem::path data_folder;  ///< for the browser's storage and the positions of windows
     bool automation = false;            ///< a WebDriver has started this process and will control its pages
-    Revivals revivals = {};
   };
 
   /// Fails if there is no display.

@@ -1,7 +1,6 @@
 #include "desk/gtk/page_window.h"
 
 #include <gdk/gdkx.h>
-#include <linux/close_range.h>
 #include <string.h>
 #include <unistd.h>
 
@@ -23,9 +22,6 @@ constexpr double border = 5;  // the width in pixels of the edge by which a fram
 GdkRGBA to_rgba(Colour colour) {
   return {colour.red / 255.0, colour.green / 255.0, colour.blue / 255.0, colour.alpha / 255.0};
 }
-
-/// Keeps the engine's processes from inheriting open descriptors, such as connections to hosts.
-void keep_descriptors() { close_range(3, ~0u, CLOSE_RANGE_CLOEXEC); }
 
 /// Sets the color that is shown until the page has painted. The default is the theme's, which is light in
 /// most themes.
@@ -116,10 +112,11 @@ PageWindow::~PageWindow() {
 
 void PageWindow::load(const std::string& page) { go_to(std::string(page_origin) + page); }
 
-void PageWindow::go_to(std::string address) {
+void PageWindow::go_to(std::string address, unsigned delay) {
   if (next_attempt_) g_source_remove(std::exchange(next_attempt_, 0));
-  if (desk_.has_room_for_page()) return webkit_web_view_load_uri(view_, address.c_str());
-  if (address != awaited_)
+  keep_descriptors();
+  if (!delay && desk_.has_room_for_page()) return webkit_web_view_load_uri(view_, address.c_str());
+  if (!delay && address != awaited_)
     log.error("[Windows] The page of '{}' waits for free space in {}", label(), g_get_user_runtime_dir());
   awaited_ = std::move(address);
   auto again = [](void* window) -> gboolean {
@@ -128,7 +125,7 @@ void PageWindow::go_to(std::string address) {
     self->go_to(self->awaited_);
     return G_SOURCE_REMOVE;
   };
-  next_attempt_ = g_timeout_add_seconds(1, again, this);
+  next_attempt_ = g_timeout_add_seconds(std::max(delay, 1U), again, this);
 }
 
 void PageWindow::build_window() {
@@ -273,7 +270,6 @@ void PageWindow::watch_view() {
 }
 
 void PageWindow::page_changed() {
-  restarting_ = false;
   page_since_ = std::chrono::steady_clock::now();
   page_ = webkit_web_view_get_uri(view_);
   if (Log::enabled(Log::Level::debug)) log_first_paint(view_);
@@ -281,20 +277,18 @@ void PageWindow::page_changed() {
 }
 
 void PageWindow::page_died(WebKitWebProcessTerminationReason reason) {
-  if (std::exchange(restarting_, false)) return;
+  if (restarting_) return;
   log.error("[Windows] The page of '{}' has ended by itself (reason {})", label(), static_cast<int>(reason));
   doubt_engine_environment();
   // Reloads the page: without it, a frameless window couldn't even be closed.
-  keep_descriptors();
-  auto& [most, sound_after] = desk_.options_.revivals;
-  if (std::chrono::steady_clock::now() - page_since_ >= sound_after) revivals_ = 0;
-  if (revivals_++ >= most) return;
-  if (page_.empty()) return load(spec_.page);
+  auto now = std::chrono::steady_clock::now();
+  if (now - std::exchange(page_since_, now) >= std::chrono::minutes(1)) revivals_ = 0;
+  auto page = page_.empty() ? std::string(page_origin) + spec_.page : page_;
   // Tells the new page that key presses may have been lost.
   constexpr std::string_view mark = "revived=1";
-  auto page = page_;
   if (!page.contains(mark)) page.append(page.contains('?') ? "&" : "?").append(mark);
-  go_to(std::move(page));
+  // Never gives up, because the terminals go on, but waits a second longer each time.
+  go_to(std::move(page), revivals_++);
 }
 
 void PageWindow::title_changed() {
@@ -495,10 +489,11 @@ void PageWindow::operator()(window::ToggleMaximise) {
 void PageWindow::operator()(window::Close) { desk_.close_requested(label()); }
 
 void PageWindow::operator()(const window::Restart& restart) {
-  keep_descriptors();
   outbox_.clear();
-  restarting_ = !desk_.options_.automation;  // a WebDriver would treat the end of the process as a crash
-  if (restarting_) webkit_web_view_terminate_web_process(view_);
+  restarting_ = true;
+  // A WebDriver would treat the end of the process as a crash.
+  if (!desk_.options_.automation) webkit_web_view_terminate_web_process(view_);
+  restarting_ = false;
   load(restart.page);
 }
 

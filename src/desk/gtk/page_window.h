@@ -39,7 +39,8 @@ class PageWindow : public std::enable_shared_from_this<PageWindow> {
 
  private:
   void load(const std::string& page);
-  void go_to(std::string address);  ///< waits until there is room for the page's process
+  /// Waits that many seconds, and then until there is room for the page's process.
+  void go_to(std::string address, unsigned delay = 0);
   void build_window();
   void build_view();
   void restore_place(const WindowPlace& saved);
@@ -75,14 +76,14 @@ class PageWindow : public std::enable_shared_from_this<PageWindow> {
   bool aside_ = false;                // transparent instead of hidden
   unsigned unsettled_ = 0;            // the GLib source, while the window may still be moving
   std::string page_;                  // the address of the window's current page
-  std::string awaited_;               // the address of the page for which there was no room
+  std::string awaited_;               // the address of the page that is loaded later
   unsigned next_attempt_ = 0;         // the GLib source, while that page waits
   std::vector<std::string> dragged_;  // another program's files that are being dragged over the page
 
   Outbox outbox_;
   bool restarting_ = false;
-  std::chrono::steady_clock::time_point page_since_;
-  int revivals_ = 0;  // consecutive reloads after a crash of the page's process
+  std::chrono::steady_clock::time_point page_since_;  // or since its process has crashed
+  unsigned revivals_ = 0;                             // consecutive reloads after such a crash
 };
 
 }  // namespace vostel::desk

@@ -1,5 +1,6 @@
 #include "desk/gtk/gtk_desk.h"
 
+#include <dlfcn.h>
 #include <fcntl.h>
 #include <gtest/gtest.h>
 #include <sched.h>
@@ -261,7 +262,6 @@ TEST(GtkDesk, NoticesWhenAWindowLosesTheFocus) {
 
 TEST(GtkDesk, ReloadsAPageWhoseProcessHasCrashed) {
   test::PageRun run;
-  run.revivals = {.most = 1, .sound_after = {}};  // each page counts as having run long enough
   run.commands.add(
       "system_os_label", all_windows, +[] {
         static int pages = 0;
@@ -273,6 +273,39 @@ TEST(GtkDesk, ReloadsAPageWhoseProcessHasCrashed) {
         return pages;
       });
   EXPECT_EQ(run.run("if (await invoke('system_os_label') === 3) report('back')"), "back");
+}
+
+/// The engine would end the whole program if a page's process ended before it has introduced itself.
+TEST(GtkDesk, ReloadsAPageWhoseProcessCouldNotReachTheDisplay) {
+  test::PageRun run;
+  run.commands.add(
+      "system_os_label", all_windows, +[](test::PageRun& run) -> Task<> {
+        std::string display = getenv("DISPLAY");
+        ::setenv("DISPLAY", ":none", true);
+        EXPECT_TRUE(run.desk->open({.label = "detached-1", .page = "/?second"}));
+        co_await rt::sleep_for(std::chrono::seconds(2));
+        ::setenv("DISPLAY", display.c_str(), true);
+      });
+  EXPECT_EQ(run.run("location.search ? report('opened') : invoke('system_os_label')"), "opened");
+}
+
+TEST(GtkDesk, OpensPagesWhileTheSystemReplacesTheEngine) {
+  auto opens = [] {
+    if (unshare(CLONE_NEWNS) || mount("", "/", nullptr, MS_REC | MS_PRIVATE, nullptr))
+      return true;  // only root can
+    test::PageRun run;
+    run.commands.add(
+        "system_os_label", all_windows, +[](test::PageRun& run) {
+          Dl_info engine;
+          EXPECT_TRUE(dladdr(reinterpret_cast<void*>(webkit_get_major_version), &engine));
+          EXPECT_EQ(mount("/dev/null", engine.dli_fname, nullptr, MS_BIND, nullptr), 0);
+          EXPECT_TRUE(run.desk->open({.label = "detached-1", .page = "/?second"}));
+        });
+    return run.run("location.search ? report('opened') : invoke('system_os_label')") == "opened";
+  };
+  withdraw_libraries();  // of earlier tests, which the new process would take for the user's choice
+  GTEST_FLAG_SET(death_test_style, "threadsafe");  // starts the test in a new process
+  EXPECT_EXIT(std::_Exit(!opens()), testing::ExitedWithCode(0), "");
 }
 
 /// The engine ends the whole program if it can't start a page's process.
