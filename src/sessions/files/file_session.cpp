@@ -257,10 +257,11 @@ Task<SftpResult<FileSession::Parts>> FileSessions::start(connect::Asker& asker,
     return std::unexpected(SftpError(SftpError::Kind::ssh, "Connection failed: " + std::move(error.text)));
   };
   if (auto connection = shared_connection(input)) {
+    bool is_current = connector_.is_current(*connection);  // else a new one would lead to another server
     auto parts = co_await asker.run(start_sftp(std::move(connection), {.light_load = true}));
     if (!parts) co_return invalid_input("Connection cancelled", ErrorKind::cancelled);
     if (*parts) co_return std::move(**parts);
-    if (parts->error().has_run_something) co_return failed(std::move(parts->error()));
+    if (parts->error().has_run_something || !is_current) co_return failed(std::move(parts->error()));
     // The server may limit the channels of a connection.
   }
   auto connection = co_await connector_.open(input, connect::Purpose::sftp, asker);

@@ -202,6 +202,7 @@ SftpResult<void> WatchedCopies::launch(const SharedCopy& copy, const std::string
   auto started = Program::launch_external_program(program, copy->file.path);
   if (!started) return io_error(std::move(started.error().text));
   copy->programs += 1;
+  if (copy->programs_ended.cancelled()) copy->programs_ended = rt::Cancel(scope_.back_end());
   // May outlast the account's scope.
   rt::spawn(scope_.back_end(), wait_for(*started, copy, copy->file.path.parent_path()));
   return {};
@@ -231,7 +232,7 @@ Task<> WatchedCopies::follow(SharedCopy copy, FolderWatch folder) {
 
 /// Reports saved changes until the programs have ended, and then checks once more.
 Task<> WatchedCopies::report_changes(SharedCopy copy, FolderWatch& folder) {
-  for (bool goes_on = true; goes_on;) {
+  for (bool goes_on = true; goes_on || copy->programs > 0;) {
     goes_on = co_await copy->programs_ended.run(folder.changed());
     while (co_await rt::within(quiet, folder.changed())) {
     }

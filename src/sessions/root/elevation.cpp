@@ -65,6 +65,7 @@ Task<Result<ElevationOutcome>> enable_elevation(std::shared_ptr<FileSession> ses
     unconfirmed = {state.hostname, state.port, key.fingerprint(), std::string(key.algorithm())};
     password.reset();
   }
+  if (!session->is_open()) co_return fail("SFTP session " + state.sessionId + " not found");
   auto root = co_await session->programs().run([&](auto& connection) {
     return open_files(connection, password ? &*password : nullptr, state.sessionId);
   });
