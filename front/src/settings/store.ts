@@ -20,7 +20,7 @@ export async function loadSettings() {
   const keys = Object.keys(defaults) as (keyof Settings)[]
   const values = await Promise.all(keys.map((key) => call("store.get", { file, key })))
   useSettings.setState(
-    Object.fromEntries(keys.flatMap((key, index) => (values[index] ? [[key, values[index]]] : []))),
+    Object.fromEntries(keys.flatMap((key, index) => (values[index] === null ? [] : [[key, values[index]]]))),
   )
 }
 
