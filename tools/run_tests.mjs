@@ -47,8 +47,20 @@ async function run({ program, pieces }, piece) {
   const sanitizer = sure ? /^SUMMARY: (\w+Sanitizer.*)/m.exec(text)?.[1] : undefined
   const result = { ...read(report, said, code === 0 && !sanitizer), sanitizer, seconds }
   rmSync(folder, { recursive: true })
-  if (result.failed.length) process.stdout.write(text)
+  if (result.failed.length) process.stdout.write(about(result.failed, text))
   return result
+}
+
+/** What the failed tests printed; everything if a sanitizer or a crash ended the program. */
+function about(failed, text) {
+  const own = text
+    .split(/^(?=\[ RUN {6}\] )/m)
+    .filter(
+      (part) =>
+        failed.some((name) => part.startsWith(`[ RUN      ] ${name}\n`)) && part.includes("[  FAILED  ]"),
+    )
+    .map((part) => part.slice(0, part.indexOf("\n", part.indexOf("[  FAILED  ]")) + 1))
+  return own.length === failed.length ? own.join("") : text
 }
 
 function read(report, said, endedWell) {

@@ -426,9 +426,26 @@ function fill(count: number) {
 /** The example's unfinished connection continues once the page listens to it. */
 const goOnAsking = () => reach("mail", asking).catch(() => became(asking, "error"))
 
+/** Commands that pages call without using their results. */
+const withoutAnswer = new Set<keyof Commands>([
+  "cache_set_active_user_verified",
+  "fingerprint_remove",
+  "host_unload",
+  "sftp_close_session",
+  "ssh_disconnect",
+  "ssh_resize_terminal",
+  "update_prune_downloaded_artifacts",
+  "update_report_frontend_ready",
+  "vm_unload_entry",
+  "window.ask_for_attention",
+])
+
 export const bridge = {
   async invoke(command: string, args?: object) {
     const answer = answers[command as keyof Commands] as ((args: object) => unknown) | undefined
+    const isTest = !globalThis.document // the example in a browser does without some
+    if (isTest && !answer && !withoutAnswer.has(command as keyof Commands))
+      throw new Error(`The stand-in doesn't answer ${command} yet: add it to front/stand-in`)
     return structuredClone((await answer?.(args ?? {})) ?? null)
   },
   listen(event: string, handler: (payload: unknown) => void) {

@@ -39,6 +39,11 @@ TEST(BackEnd, HasExactlyTheListedCommands) {
   auto commands = backend.commands();
   // The list doesn't have the commands with a dot in their name.
   std::erase_if(commands, [](auto& command) { return command.first.contains('.'); });
+  // Leaves only what differs, so that the message names it.
+  std::erase_if(commands, [&](auto& command) {
+    auto listed = expected.find(command.first);
+    return listed != expected.end() && listed->second == command.second && expected.erase(command.first);
+  });
   EXPECT_EQ(commands, expected);
 }
 
