@@ -58,7 +58,9 @@ std::vector<std::string> titles_where(const Workspace& workspace, const std::vec
     panes.insert(panes.begin(), id);
     for (auto& pane : panes) {
       auto* tab = workspace.state().tab(pane);
-      if (tab && is_true(*tab)) titles.push_back(tab->title);
+      if (!tab || !is_true(*tab)) continue;
+      // A file's name may have line breaks, and would write sentences of its own into the question.
+      std::ranges::replace_if(titles.emplace_back(tab->title), [](unsigned char c) { return c < ' '; }, ' ');
     }
   }
   return titles;

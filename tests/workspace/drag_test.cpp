@@ -405,7 +405,7 @@ TEST(Windows, ConfirmClosingWhenSessionsWouldEnd) {
       co_await rt::sleep_for(2ms);
       co_return on.news();
     };
-    auto files = terminal("files");
+    auto files = terminal("fi\nles");
     files.sftpSessionId = on.copying = on.deleting = on.sharing = "session-files";
     (void)on.workspace.change(create_tab, "w", files);
     on.news();
@@ -413,9 +413,9 @@ TEST(Windows, ConfirmClosingWhenSessionsWouldEnd) {
     EXPECT_THAT(
         co_await close("detached-w"),
         ElementsAre(
-            "ask Close this window?: Files are still being copied in files. Closing stops "
-            "the transfer.\n\nFiles are still being deleted in files. Closing stops that.\n\nFiles from "
-            "files may still be open in other programs. Changes that you save there will no longer be "
+            "ask Close this window?: Files are still being copied in fi les. Closing stops "
+            "the transfer.\n\nFiles are still being deleted in fi les. Closing stops that.\n\nFiles from "
+            "fi les may still be open in other programs. Changes that you save there will no longer be "
             "uploaded. [Close, Cancel]"));
     on.copying.clear();
     on.deleting.clear();
