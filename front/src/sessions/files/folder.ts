@@ -1,12 +1,12 @@
 import { create } from "zustand"
 
 import { type ArchiveAbilities, type FileEntry, kindOf } from "../../backend"
-import { holdKeys, repeatKeys } from "../../ui/heldKeys"
 import { folderOf, inFolder, nameOf } from "../../ui/paths"
 import { inBrief } from "../../ui/text"
 import { type Choice, choose, find, goTo, kept, noChoice, toggle } from "../../ui/choice"
 import { type Order, arranged, byName, showHidden, useHidden } from "./order"
 import type { FileSystem } from "./fileSystems"
+import { KeysAhead } from "./keysAhead"
 
 interface Shown {
   /** The path as the user reached it, with links unresolved. Null until a folder is shown. */
@@ -70,8 +70,6 @@ const soon = 300
 /** In milliseconds. Folders that take longer to list are only reloaded when there is a reason to. */
 const quick = 1000
 
-const modifiers = ["Control", "Shift", "Alt", "AltGraph", "Meta"]
-
 /** An action whose outcome the next keys are for. */
 export interface Asked {
   /** Whether they still are: the user may have gone on to something else in the list. */
@@ -102,10 +100,8 @@ export class Folder {
   /** Set while it isn't known yet what the next keys are for: an opened entry may be a link to a folder, and a renamed
    *  one isn't chosen yet. */
   private asked: AbortController | null = null
-  /** The key presses that wait for one of these, and the element that gets them. */
-  private held: KeyboardEvent[] = []
-  private list: HTMLElement | null = null
-  private givesKeys = false
+  /** The key presses that wait for one of these. */
+  private readonly keys = new KeysAhead(() => this.isOpening)
   /** The actions in progress. */
   private readonly works: { doing: string; stop: (() => unknown) | undefined }[] = []
   private isStale = false
@@ -184,7 +180,7 @@ export class Folder {
       return true
     } catch (reason) {
       if (turn === this.turn) {
-        this.held = []
+        this.keys.drop()
         this.fail(reason, path)
         this.unlisted = { path, problem: this.now.problem }
       }
@@ -192,7 +188,7 @@ export class Folder {
     } finally {
       ended()
       if (turn === this.turn) this.goal = null
-      this.giveKeys()
+      this.keys.give()
     }
   }
 
@@ -261,9 +257,9 @@ export class Folder {
     } finally {
       if (isLast()) {
         this.asked = null
-        if (!isOurs) this.held = []
+        if (!isOurs) this.keys.drop()
       }
-      this.giveKeys()
+      this.keys.give()
     }
   }
 
@@ -274,8 +270,8 @@ export class Folder {
   /** Ends `awaitFiles`. If the files still can't be reached, the key presses are discarded. */
   endWaiting(isThere: boolean) {
     this.isAway = false
-    if (!isThere) this.held = []
-    this.giveKeys()
+    if (!isThere) this.keys.drop()
+    this.keys.give()
   }
 
   /** Whether keys wait for another folder, or for what an action leads to. */
@@ -284,28 +280,10 @@ export class Folder {
   }
 
   get holdsKeys() {
-    return this.held.length > 0
+    return this.keys.any
   }
-
-  /** Holds a key press back until it's known what it's for. Returns false if that is the list as it is. */
-  hold(event: KeyboardEvent, list: HTMLElement): boolean {
-    if (!this.isOpening) return false
-    this.list = list
-    // Nobody can tell yet how long to hold a key down.
-    if (!event.repeat && !modifiers.includes(event.key)) this.held.push(event)
-    return true
-  }
-
-  private async giveKeys() {
-    if (!this.held.length || this.isOpening || this.givesKeys) return
-    this.givesKeys = true
-    const next = () => (this.isOpening ? undefined : this.held.shift())
-    await holdKeys(repeatKeys(next, this.list!)).finally(() => (this.givesKeys = false))
-    this.giveKeys() // one of them may have opened another folder, which is there by now
-  }
-
-  /** Gives the key presses that were held back to what has the keyboard now. */
-  passKeysOn = () => repeatKeys(() => this.held.shift())
+  hold = (event: KeyboardEvent, list: HTMLElement) => this.keys.hold(event, list)
+  passKeysOn = () => this.keys.passOn()
 
   /** Reloads the folder, unless the user is opening another one. If none is shown yet, opens the home folder. */
   async refresh(quietly = false) {
@@ -323,7 +301,7 @@ export class Folder {
     this.isAway = false
     this.asked?.abort()
     this.asked = null
-    this.held = []
+    this.keys.drop()
     if (this.goal === null) return
     ++this.turn
     if (this.now.doing === opening(this.goal)) this.use.setState({ doing: null })
