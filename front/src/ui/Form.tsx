@@ -138,7 +138,12 @@ interface ButtonsProps extends Answers {
 export function Buttons({ main, others = [], apart, danger, run, owner }: ButtonsProps) {
   const button = (className: string) => (action: Actions[number]) =>
     action && (
-      <button key={action.label} type="button" className={className} onClick={() => run(action.act)}>
+      <button
+        key={action.label}
+        type="button"
+        className={className}
+        onClick={() => (action.keys === "Escape" ? action.act() : run(action.act))}
+      >
         {action.label}
       </button>
     )

@@ -168,5 +168,7 @@ function strike(
   if (isFree && isSign && place !== keyboardNow() && place.isContentEditable) paste(place, key)
   else if (isFree && isSign) edit("insertText", key)
   if (isFree && key === "Backspace") edit("delete")
+  if (isFree && key === "Delete") edit("forwardDelete")
+  if (isFree && ctrlKey && key === "a") edit("selectAll")
   if (place === keyboardNow()) tell("keyup", { keyCode }) // a terminal would take the focus on this event
 }

@@ -15,10 +15,12 @@ import "./Editor.css"
 
 const busyWords = { loading: "Loading…", saving: "Saving…", connecting: "Connecting…" }
 
-type Corner = "find" | "replace" | "line" | null
+interface Corner {
+  holds: "find" | "replace" | "line"
+}
 
 /** What is open in the corner of each editor. It stays while another tab is shown. */
-const useCorners = storeByPane<Corner>()
+const useCorners = storeByPane<Corner | null>()
 
 /** Edits a text file on a host or on this computer. */
 export function EditorPane({ tab, inUse }: PaneProps) {
@@ -26,11 +28,9 @@ export function EditorPane({ tab, inUse }: PaneProps) {
   const { view } = editorOn(id)
   const { line, column, kind, busy, trouble } = useEdited((all) => all[id]!)
   const corner = useCorners((all) => all[id])
-  const isBack = useRef(!!corner)
-  const setCorner = (corner: Corner) => {
-    isBack.current = false
-    useCorners.setState({ [id]: corner })
-  }
+  const before = useRef(corner).current
+  const isBack = corner === before
+  const open = (holds: Corner["holds"]) => useCorners.setState({ [id]: { holds } })
   const file = fileOf(tab)
   const asRoot = isRoot(tab)
   const isRemote = tab.metadata.remotePath !== null
@@ -51,17 +51,17 @@ export function EditorPane({ tab, inUse }: PaneProps) {
         tab.status === "connected" && { label: "Edit as root", act: () => editAsRoot(id) },
     ],
     [
-      { label: "Find", keys: "Ctrl+F", act: () => setCorner("find") },
-      !file.locked && { label: "Replace", keys: "Ctrl+H", act: () => setCorner("replace") },
-      { label: "Go to line", keys: "Ctrl+G", act: () => setCorner("line") },
+      { label: "Find", keys: "Ctrl+F", act: () => open("find") },
+      !file.locked && { label: "Replace", keys: "Ctrl+H", act: () => open("replace") },
+      { label: "Go to line", keys: "Ctrl+G", act: () => open("line") },
     ],
   ])
   const onKeyDown = (event: KeyboardEvent) => {
     if (strokeOf(event.nativeEvent) !== "Ctrl+Shift+F") return
     event.preventDefault()
-    setCorner("find")
+    open("find")
   }
-  const close = () => setCorner(null)
+  const close = () => useCorners.setState({ [id]: null })
 
   return (
     <section className={`editor ${asRoot ? "as-root" : ""}`} ref={actions} onKeyDown={onKeyDown}>
@@ -79,10 +79,10 @@ export function EditorPane({ tab, inUse }: PaneProps) {
         </button>
       </header>
       <TextPlace pane={id} inUse={inUse} locked={!!file.locked} />
-      {(corner === "find" || corner === "replace") && (
-        <Find view={view} replaces={corner === "replace"} isBack={isBack.current} close={close} />
+      {corner && corner.holds !== "line" && (
+        <Find view={view} replaces={corner.holds === "replace"} {...{ isBack, close }} asked={corner} />
       )}
-      {corner === "line" && !isBack.current && <GoToLine view={view} close={close} />}
+      {corner?.holds === "line" && !isBack && <GoToLine view={view} close={close} />}
       <footer>
         <span>{busy ? busyWords[busy] : `Line ${line}, column ${column}`}</span>
         <span>{kind}</span>

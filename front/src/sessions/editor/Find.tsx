@@ -10,7 +10,7 @@ import {
   setSearchQuery,
 } from "@codemirror/search"
 import type { EditorView } from "@codemirror/view"
-import { type KeyboardEvent, useEffect, useState } from "react"
+import { type KeyboardEvent, useEffect, useLayoutEffect, useRef, useState } from "react"
 
 import { Check } from "../../ui/Form"
 import { keepTabInside, useKeyboardAfter } from "../../ui/keyboard"
@@ -22,6 +22,8 @@ interface FindProps {
   replaces: boolean
   /** Whether it was open before another tab was shown. The text then keeps the keyboard. */
   isBack: boolean
+  /** Another one each time that the user opens it or goes back to it. */
+  asked: object
   close: () => void
 }
 
@@ -52,18 +54,25 @@ function position(view: EditorView): string {
 }
 
 /** Finds and replaces text in a file. */
-export function Find({ view, replaces, isBack, close }: FindProps) {
-  const [query, setQuery] = useState(new SearchQuery({ search: "" }))
-  const [found, setFound] = useState("")
-  useKeyboardAfter()
-  useEffect(() => {
+export function Find({ view, replaces, isBack, asked, close }: FindProps) {
+  const [query, setQuery] = useState(() => {
     const before = getSearchQuery(view.state)
     openSearchPanel(view) // looks for the selected text
     if (isBack) view.dispatch({ effects: setSearchQuery.of(before) })
-    setQuery(getSearchQuery(view.state))
+    return getSearchQuery(view.state)
+  })
+  const field = useRef<HTMLInputElement>(null)
+  const [found, setFound] = useState("")
+  useKeyboardAfter()
+  useEffect(() => {
     setFound(position(view))
     return () => void closeSearchPanel(view)
   }, [view])
+  useLayoutEffect(() => {
+    if (isBack) return
+    field.current!.focus()
+    field.current!.select()
+  }, [asked])
 
   const change = (part: Partial<SearchQuery>) => {
     const { search, replace, caseSensitive } = query
@@ -103,7 +112,7 @@ export function Find({ view, replaces, isBack, close }: FindProps) {
     <div className="find" role="search" onKeyDown={onKeyDown}>
       <div>
         <input
-          autoFocus={!isBack}
+          ref={field}
           aria-label="Find in file"
           placeholder="Find"
           value={query.search}

@@ -156,8 +156,8 @@ export class Editor {
     this.highlight()
   }
 
-  /** Restores unsaved text from another page. Its changes can be undone. */
-  restore([first, ...rest]: string[]) {
+  /** Restores unsaved text from another page, and the position of its cursor. Its changes can be undone. */
+  restore([first, ...rest]: string[], position?: number) {
     const { content, found, server } = JSON.parse(first!) as Saved
     this.server = server
     this.load(content, found)
@@ -171,7 +171,7 @@ export class Editor {
     this.kept = 1
     this.view.dispatch({
       changes,
-      selection: { anchor: last },
+      selection: { anchor: Math.min(position ?? last, changes.newLength) },
       scrollIntoView: true,
       annotations: restored.of(true),
     })

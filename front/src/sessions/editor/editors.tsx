@@ -80,7 +80,7 @@ const fileNow = (pane: string): TextFile => fileOf(tabNow(pane)!)
 async function begin(pane: string, editor: Editor) {
   const pieces = await holdKeys(call("session_get_unsaved", { tabId: pane }))
   if (!pieces.length) return load(pane)
-  editor.restore(pieces)
+  editor.restore(pieces, cursors.use.getState().value[pane])
   update(pane, { busy: "" })
   await checkForChanges(pane)
 }
@@ -186,9 +186,21 @@ export async function connect(pane: string) {
 /** By the panes' ids. A save may wait for an answer. */
 const saves = new Map<string, Promise<void>>()
 
-/** Saves the text. Returns the same promise until an earlier save has ended. */
+/** The panes in which the user has saved again during a save. */
+const again = new Set<string>()
+
+/** Saves the text. What has been typed during an earlier save is saved after that. */
 export function save(pane: string): Promise<void> {
-  const saving = saves.get(pane) ?? saveNow(pane).finally(() => saves.delete(pane))
+  const earlier = saves.get(pane)
+  if (earlier && !isAsking(pane)) again.add(pane)
+  if (earlier) return earlier
+  const saveAll = async () => {
+    do {
+      again.delete(pane)
+      await saveNow(pane)
+    } while (again.has(pane) && editors.get(pane)?.unsaved && !editedNow(pane).trouble)
+  }
+  const saving = saveAll().finally(() => saves.delete(pane))
   saves.set(pane, saving)
   return saving
 }

@@ -40,8 +40,10 @@ export function FilesPane({ tab, inUse, close }: PaneProps) {
   }, [isConnected])
   const isOver = isOffline(status)
   useEffect(() => {
-    if (isConnected) beginRemote(tab)
-    else if (isOver) listsOf(id).remote.endWaiting(false)
+    const { remote } = listsOf(id)
+    if (isConnected && remote.isAway) beginRemote(tab)
+    else if (isConnected) remote.lookAgain()
+    else if (isOver) remote.endWaiting(false)
   }, [isConnected, isOver, sftpSessionId])
 
   const cancel = () => cancelConnecting(sftpSessionId!)

@@ -96,7 +96,7 @@ export class Folder {
   /** The last folder that couldn't be listed, and the message about it. */
   private unlisted: { path: string; problem: string | null } | null = null
   /** Whether the files can't be reached yet. */
-  private isAway = false
+  isAway = false
   /** Set while it isn't known yet what the next keys are for: an opened entry may be a link to a folder, and a renamed
    *  one isn't chosen yet. */
   private asked: AbortController | null = null

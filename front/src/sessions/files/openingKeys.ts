@@ -13,6 +13,7 @@ const early = ["Tab", "Ctrl+L"]
 export function waitsForFolder(event: KeyboardEvent): boolean {
   const place = event.target as HTMLElement
   if (event.key === "Escape" || !place.matches(own)) return false
+  if (/^Ctrl\+Shift\+[A-Z]$/.test(strokeOf(event))) return false // for the pane, such as closing it
   const side = place.closest<HTMLElement>("[data-side]")!
   const { pane } = side.closest<HTMLElement>("[data-pane]")!.dataset
   const folder = listsOf(pane!)[side.dataset.side as SideName]

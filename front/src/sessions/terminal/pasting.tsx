@@ -2,7 +2,7 @@ import { Question } from "../../ui/Question"
 import { closeQuestion, openQuestion } from "../../ui/questions"
 import { counted } from "../../ui/text"
 import { lineCount, pasteable } from "./paste"
-import { screenOf } from "./terminals"
+import { paste as pasteHere, screenOf } from "./terminals"
 import { giveToAll, receiversOf } from "./typingInAll"
 
 /** The most characters to show. More would stop the page for seconds. */
@@ -14,7 +14,7 @@ export function pasteInto(pane: string, pasted: string) {
   const text = pasteable(pasted)
   if (!text) return
   const panes = receiversOf(pane)
-  const paste = () => giveToAll(pane, (id) => panes.includes(id) && screenOf(id).paste(text))
+  const paste = () => giveToAll(pane, (id) => panes.includes(id) && pasteHere(id, text))
   const lines = lineCount(text)
   if (lines === 1 || panes.every((id) => screenOf(id).takesPastes())) return paste()
 

@@ -82,6 +82,12 @@ function typeInto(pane: string, text: string) {
   else connect(pane)
 }
 
+/** Pastes text into a terminal. While that connects, the text waits like what is typed. */
+export const paste = (pane: string, text: string) =>
+  tabNow(pane)?.status === "connecting"
+    ? typeInto(pane, text.replace(/\r?\n/g, "\r"))
+    : screenOf(pane).paste(text)
+
 /** By the ids of panes whose sessions have ended. Text that was meant for the old session must neither start a new one
  *  nor run in its shell, so Enter reconnects only after a pause. */
 const attentions = new Map<string, Attention>()

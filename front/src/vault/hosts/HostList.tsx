@@ -1,4 +1,4 @@
-import { type KeyboardEvent, type MouseEvent, type ReactNode, useMemo, useState } from "react"
+import { type KeyboardEvent, type MouseEvent, type ReactNode, useMemo, useRef, useState } from "react"
 
 import type { Actions } from "../../ui/actions"
 import { choose, noChoice, only, toggle } from "../../ui/choice"
@@ -60,7 +60,11 @@ export function HostList({
   const { hosts, folders, unreadable, error, loading } = useHosts()
   const states = useHostStates()
   const rows = useRows(query)
-  const row = rows.find((row) => keyOf(row) === chosen) ?? (query ? rows[0] : lastUsed(rows))
+  // It stays while the list is shown, as an agent may use other hosts just when the user presses Enter.
+  const first = useRef<string>(undefined)
+  if (!query && !loading) first.current ??= rows[0] && keyOf(lastUsed(rows)!)
+  const withKey = (key: string | undefined) => rows.find((row) => keyOf(row) === key)
+  const row = withKey(chosen) ?? (query ? rows[0] : (withKey(first.current) ?? lastUsed(rows)))
   const at = row ? keyOf(row) : null
   const selection = useSelection(rows, at)
   const several = together && selection.all.size > 1 ? selection.all : undefined
