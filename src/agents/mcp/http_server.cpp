@@ -7,8 +7,10 @@
 #include <boost/beast/http.hpp>
 #include <list>
 
+#include "agents/mcp/client_account.h"
 #include "base/log.h"
 #include "rt/race.h"
+#include "rt/threads.h"
 
 namespace vostel::agents {
 namespace {
@@ -20,6 +22,7 @@ using Clock = std::chrono::steady_clock;
 
 constexpr Log log{"vostel_lib::agents::server"};
 constexpr auto pause_after_error = std::chrono::milliseconds(100);
+constexpr std::string_view refusal = "vostel's agent server only answers programs of the user who runs it.";
 
 struct Connection {
   Connection(tcp::socket accepted, size_t longest_line)
@@ -88,6 +91,20 @@ Task<> hung_up(tcp::socket& socket) {
   }
 }
 
+/// Whether the client runs under the user's account, or as root. An access key doesn't show that: while
+/// vostel was closed, another account may have listened on its port and received the key. So if the system
+/// doesn't tell, the answer is no.
+Task<bool> is_own_or_roots(const tcp::socket& socket) {
+  boost::system::error_code error;
+  auto client = socket.remote_endpoint(error);
+  if (error) co_return false;  // it has hung up
+  auto find = std::bind_front(account_of_client, client, socket.local_endpoint());
+  auto account = co_await rt::run_blocking(find);
+  // For a moment, a connection that is being closed is also listed as root's.
+  if (account == 0u) account = co_await rt::run_blocking(find);
+  co_return account == 0u || account == ::geteuid();
+}
+
 Task<> skip_all(tcp::socket& socket) {
   boost::system::error_code error;
   socket.shutdown(tcp::socket::shutdown_send, error);
@@ -147,12 +164,21 @@ void HttpServer::State::stop() {
 
 Task<> HttpServer::State::accept() {
   auto self = shared_from_this();
+  bool has_refused = false;
   while (acceptor.is_open()) {
     auto [error, socket] = co_await acceptor.async_accept(rt::as_result);
     if (!acceptor.is_open()) co_return;
     if (error) {
       log.warn("[Agents] Could not accept a connection: {}", error.message());
       co_await rt::sleep_for(pause_after_error);
+      continue;
+    }
+    bool is_welcome = co_await is_own_or_roots(socket);
+    if (!acceptor.is_open()) co_return;
+    if (!is_welcome) {
+      if (!std::exchange(has_refused, true))
+        log.warn("[Agents] Refused a connection that is not known to be of this account");
+      co_await send(socket, plain_text_answer(403, refusal), false);  // fits into the socket's buffer
       continue;
     }
     make_room();

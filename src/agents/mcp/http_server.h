@@ -15,10 +15,10 @@ struct HttpLimits {
   size_t body = 16 << 20;
 };
 
-/// An HTTP/1.1 server for programs on this computer. It listens on 127.0.0.1 only, so other computers can't
-/// reach it.
+/// An HTTP/1.1 server for the user's programs and root's on this computer. It listens on 127.0.0.1 only, so
+/// other computers can't reach it, and refuses other accounts.
 ///
-/// Any local program may connect, even without an access key. So all resources that a client can use are
+/// Any of these programs may connect, even without an access key. So all resources that a client can use are
 /// limited, and when there are too many connections, the one that was idle for the longest time is closed.
 ///
 /// If a client closes the connection before it gets the response, its request is cancelled.

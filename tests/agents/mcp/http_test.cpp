@@ -1,4 +1,5 @@
 #include <gmock/gmock.h>
+#include <sys/fsuid.h>
 
 #include <boost/asio/as_tuple.hpp>
 #include <boost/asio/ip/tcp.hpp>
@@ -22,9 +23,9 @@ using testing::StartsWith;
 
 constexpr auto waited = rt::asio::as_tuple(rt::asio::use_awaitable);
 
-Task<tcp::socket> connect(uint16_t port) {
+Task<tcp::socket> connect(uint16_t port, std::string address = "127.0.0.1") {
   tcp::socket socket(co_await rt::asio::this_coro::executor);
-  co_await socket.async_connect({rt::asio::ip::address_v4::loopback(), port}, rt::asio::use_awaitable);
+  co_await socket.async_connect({rt::asio::ip::make_address(address), port}, rt::asio::use_awaitable);
   co_return socket;
 }
 
@@ -74,6 +75,21 @@ TEST(HttpServer, KeepsAConnectionForManyRequests) {
     auto answers = co_await read(client, "you");
     EXPECT_THAT(answers, HasSubstr("POST hi"));
     EXPECT_THAT(answers, HasSubstr("POST you"));
+  }());
+}
+
+TEST(HttpServer, ServesOnlyTheUserAndRoot) {
+  if (geteuid() != 0) GTEST_SKIP() << "only root can connect as another account";
+  rt::run([]() -> Task<> {
+    auto server = co_await serve();
+    for (std::string address : {"127.0.0.1", "::ffff:127.0.0.1"})
+      for (uid_t account : {65534, 0}) {
+        setfsuid(account);  // sockets belong to it
+        auto client = co_await connect(server.port(), address);
+        setfsuid(0);
+        co_await send(client, "GET / HTTP/1.1\r\n\r\n");
+        EXPECT_THAT(co_await read(client, "No."), HasSubstr(account ? "who runs it." : "No.")) << address;
+      }
   }());
 }
 

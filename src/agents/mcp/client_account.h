@@ -1,0 +1,15 @@
+#pragma once
+
+#include <unistd.h>
+
+#include <boost/asio/ip/tcp.hpp>
+#include <optional>
+
+namespace vostel::agents {
+
+/// Returns the account whose program holds the client's end of a connection on this computer, or nothing if
+/// the system doesn't tell or the program has already closed it. Blocks while it reads the system's list.
+std::optional<uid_t> account_of_client(const boost::asio::ip::tcp::endpoint& client,
+                                       const boost::asio::ip::tcp::endpoint& server);
+
+}  // namespace vostel::agents
