@@ -110,6 +110,17 @@ test("an agent runs only what the user allows, and nothing while the vault is lo
   await app.answer("Allow once")
   expect(await long).toMatch(/^exit_code: 127/)
 
+  await app.run(`
+    const [[hostId, share]] = Object.entries((await __VOSTEL__.invoke("agents_get_state")).hosts)
+    await __VOSTEL__.invoke("agents_set_host_share", { hostId, share: { ...share, files: "readWrite" } })`)
+  const writing = agent.use("write_file", { server: "127.0.0.1", path: "x", content: "word\n".repeat(80) })
+  await app.sees("Laptop wants to write a file")
+  await app.answer("Allow once")
+  await app.sees("Scroll to the end of the text first.")
+  await app.run("document.querySelectorAll('.exactly')[1].scrollTop = 1e6")
+  await app.answer("Allow once")
+  expect(await writing).toMatch(/^Wrote 400 bytes/)
+
   const denied = agent.run("id\u200b")
   await app.sees("Contains 1 invisible character")
   await app.strike([keys.control, keys.shift, "a"], keys.enter) // ignored: too soon after the request appeared

@@ -49,7 +49,8 @@ Agents::Agents(account::Scope& scope, States states)
                   [this](auto& id) { notices_.settled(id); }},
                  {}),
       window_(scope.back_end(), states.events, [this](auto& id) { window_answered(id); }),
-      requests_(scope.back_end(), states.longest_call),
+      requests_(scope.back_end(), states.longest_call,
+                [this](auto& agent_id) { return approvals_.is_paused(agent_id); }),
       connections_(scope.back_end(),
                    {states.settings, states.hosts, states.known_hosts, states.connector, rights_, window_}),
       terminals_(scope.back_end(), {states.events, states.sessions, states.terminals, approvals_}),
@@ -89,10 +90,29 @@ Task<HttpAnswer> Agents::serve(HttpRequest request) {
   if (!key) co_return unknown_key_answer();
   if (int64_t now = now_ms(); now - key->lastUsedAt.value_or(0) >= between_uses)
     scope_.spawn(note_use(key->id, now));
-  co_return co_await answer_mcp(std::move(request), [this, agent = Agent{key->id, key->name}](
-                                                        std::string name, json::object arguments) {
-    return call_tool(box_, agent, std::move(name), std::move(arguments));
-  });
+  Agent agent{key->id, key->name};
+  co_return co_await answer_mcp(std::move(request), {std::bind_front(&Agents::call, this, agent),
+                                                     std::bind_front(&Agents::cancel_call, this, agent.id)});
+}
+
+Task<ToolResult> Agents::call(Agent agent, std::string call_id, std::string name, json::object arguments) {
+  auto call = std::make_shared<OpenCall>(agent.id, std::move(call_id));
+  std::erase_if(calls_, [](auto& other) { return other.expired(); });
+  calls_.push_back(call);
+  agent.call = call;
+  co_return co_await call_tool(box_, std::move(agent), std::move(name), std::move(arguments));
+}
+
+/// Withdraws the request that a call waits for, unless its action has begun. If several clients are waiting
+/// for a call with this id, it's unknown which one is meant.
+void Agents::cancel_call(const std::string& agent_id, const std::string& call_id) {
+  std::vector<std::shared_ptr<OpenCall>> meant;
+  for (auto& open : calls_)
+    if (auto call = open.lock(); call && call->agent_id == agent_id && call->id == call_id)
+      meant.push_back(std::move(call));
+  if (meant.size() != 1) return;
+  requests_.cancel(agent_id, meant[0]->request_id);
+  approvals_.withdraw_ungrantable();
 }
 
 Task<> Agents::note_use(std::string key_id, int64_t now) {

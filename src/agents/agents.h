@@ -10,11 +10,14 @@ namespace vostel::agents {
 /// The agents of the signed-in account: who they are, what they may do, and what they are doing. Belongs to
 /// the account.
 ///
-/// The design assumes three kinds of attackers, and the tests act as each of them:
+/// The design assumes four kinds of attackers, and the tests act as each of them:
 ///
 /// A malicious web page tries to pass for an agent, with requests from the browser or through a host name
 /// that it has pointed to this computer. Browsers always send the page's origin and that host name, and the
 /// page has no access key.
+///
+/// Another account on this computer listens on the port while vostel is closed, and gets the access key of an
+/// agent that calls then. So only programs of the user and of root are served.
 ///
 /// A malicious agent tries to run more than the user has allowed: with shell syntax, with characters that are
 /// invisible in a request, with a right that it has just lost, or in terminals of others. Or it floods the
@@ -82,6 +85,8 @@ class Agents {
 
  private:
   Task<HttpAnswer> serve(HttpRequest request);
+  Task<ToolResult> call(Agent agent, std::string call_id, std::string name, json::object arguments);
+  void cancel_call(const std::string& agent_id, const std::string& call_id);
   Task<> note_use(std::string key_id, int64_t now);
   Task<> sweep_regularly();
   void end_all();
@@ -97,6 +102,7 @@ class Agents {
   std::set<std::string> sign_ins_;  ///< the window's requests that wait for the user
   WindowBridge window_;
   ParkedRequests requests_;
+  std::vector<std::weak_ptr<OpenCall>> calls_;
   AgentConnections connections_;
   AgentTerminals terminals_;
   Errands errands_;

@@ -1,30 +1,8 @@
 #include "agents/snapshot.h"
 
+#include "agents/rules/command_rule.h"
+
 namespace vostel::agents {
-namespace {
-
-/// Commands that only show information. Not "ps *", since `ps eww` shows the passwords in the environments of
-/// other programs.
-const std::vector<std::string> suggested_rules{"uptime",
-                                               "whoami",
-                                               "hostname",
-                                               "id",
-                                               "date",
-                                               "uname *",
-                                               "df *",
-                                               "du *",
-                                               "free *",
-                                               "ls *",
-                                               "cat *",
-                                               "head *",
-                                               "tail *",
-                                               "wc *",
-                                               "ps aux",
-                                               "ps -ef",
-                                               "systemctl status *",
-                                               "docker ps *"};
-
-}  // namespace
 
 Task<Result<AgentsSnapshot>> take_snapshot(Agents& agents) {
   auto& rights = agents.rights();

@@ -144,6 +144,32 @@ TEST(Agents, WaitForTheUserAndFetchTheResultLater) {
   EXPECT_THAT(outcomes, ElementsAre("denied", "approved", "allowed"));
 }
 
+/// Calls don't return before their result is ready, however busy the computer is.
+struct Patience {
+  std::chrono::milliseconds usual =
+      std::exchange(test::Backend::longest_agent_call, std::chrono::seconds(30));
+  ~Patience() { test::Backend::longest_agent_call = usual; }
+};
+
+TEST(Agents, WithdrawARequestWhenTheyCancelTheirCall) {
+  Patience patience;
+  AgentPage page({{"commands", "ask"}, {"files", "none"}});
+  auto cancel = [&] {
+    AgentPage::post(page.port, page.token,
+                    R"({"jsonrpc":"2.0","method":"notifications/cancelled","params":{"requestId":1}})");
+    return page.backend.call("agents_get_state").at("approvals").as_array().size();
+  };
+  auto first = page.begin("run_command", command("touch first"));
+  auto asked = question(page);
+  auto second = page.begin("run_command", command("touch second"));
+  question(page);
+  EXPECT_EQ(cancel(), 2);  // both calls have this id
+  answer(page, asked, "deny");
+  first.get();
+  EXPECT_EQ(cancel(), 0);
+  EXPECT_EQ(second.get().text, "vostel withdrew the request; nothing was done.");
+}
+
 /// Waits until the log has `count` entries, and returns the last one.
 json::value last_of_log(AgentPage& page, size_t count) {
   json::array log;
@@ -331,12 +357,7 @@ TEST(Agents, CannotReadTheMemoryOfPrograms) {
 
 // Rights are checked when they are used, not only when the request was made.
 TEST(Agents, RunNothingAfterTheyLostTheRightMeanwhile) {
-  // On a busy computer, the call would otherwise return before its result is ready.
-  struct Patience {
-    std::chrono::milliseconds usual =
-        std::exchange(test::Backend::longest_agent_call, std::chrono::seconds(30));
-    ~Patience() { test::Backend::longest_agent_call = usual; }
-  } patience;
+  Patience patience;
   struct Case {
     std::string name;
     std::function<void(AgentPage&)> take_away;
@@ -484,6 +505,17 @@ TEST(Agents, ListReadAndWriteFiles) {
     answer(page, asked, "deny");
     writing.get();
   }
+}
+
+TEST(Agents, KeepAFilesOldContentWhenTheDiskIsFull) {
+  AgentPage page({{"commands", "full"}, {"files", "readWrite"}}, "Subsystem sftp /bin/sh sftp");
+  auto home = page.server.home();
+  std::ofstream(home / "sftp") << "trap '' XFSZ; ulimit -f 1; exec /usr/lib/openssh/sftp-server\n";
+  std::ofstream(home / "settings") << "old";
+  json::object write{{"server", "box"}, {"path", "settings"}, {"content", std::string(5000, 'x')}};
+  EXPECT_EQ(page.connect_and_call("write_file", write).text,
+            "Could not write settings: Failure; the file has its old content.");
+  EXPECT_EQ(content(home / "settings"), "old");
 }
 
 TEST(Agents, WriteOnlyTheFileThatTheUserHasRead) {

@@ -5,7 +5,7 @@ import { Secret } from "../ui/Form"
 import { Question } from "../ui/Question"
 import { State } from "../ui/State"
 import { clock, counted, plain, sizeText } from "../ui/text"
-import { countForeign, countHidden, drawable, partsOf } from "./hiddenCharacters"
+import { countForeign, countHidden, drawable, partsOf, reachesHistory } from "./hiddenCharacters"
 import { answering, useShownApproval } from "./shownApproval"
 import { TabOfTerminal } from "./TabOfTerminal"
 import { sayDeed, whyAsked } from "./words"
@@ -32,10 +32,10 @@ export function ApprovalQuestion({ approval, isOver }: ApprovalQuestionProps) {
   const { id, kind, rule } = approval
   const { yes } = wants[kind]
   const [password, setPassword] = useState("")
-  const isRead = useRef(false)
+  const isRead = useRef({ detail: false, content: !approval.preview })
   const title = titleOf(approval)
   const allow = (send: () => Promise<unknown>) => () => {
-    if (!isRead.current) throw "Scroll to the end of the text first."
+    if (!isRead.current.detail || !isRead.current.content) throw "Scroll to the end of the text first."
     return answering([id], send)
   }
   const answer = (answer: "once" | "always" | "deny") => () => call("agents_answer_approval", { id, answer })
@@ -46,7 +46,7 @@ export function ApprovalQuestion({ approval, isOver }: ApprovalQuestionProps) {
       <Exactly
         text={asksForPassword ? sayDeed({ ...approval, kind: approval.action! }) : approval.detail}
         {...(approval.keys && { keys: approval.keys })}
-        read={() => (isRead.current = true)}
+        read={() => (isRead.current.detail = true)}
       />
       {kind === "hostKey" && (
         <p>
@@ -54,7 +54,7 @@ export function ApprovalQuestion({ approval, isOver }: ApprovalQuestionProps) {
           Compare the fingerprint before you continue: your password is sent to whoever holds this key.
         </p>
       )}
-      {kind === "writeFile" && <Content approval={approval} />}
+      {kind === "writeFile" && <Content approval={approval} read={() => (isRead.current.content = true)} />}
       {asksForPassword && <Stake approval={approval} />}
       <Facts approval={approval} isOver={isOver} />
     </>
@@ -122,14 +122,16 @@ function Stake({ approval: { hostName, wrongPassword } }: { approval: Approval }
 }
 
 /** Shows the text that would be written, as far as it can be displayed. */
-function Content({ approval: { preview, size = 0 } }: { approval: Approval }) {
+function Content({ approval: { preview, size = 0 }, read }: { approval: Approval; read: () => void }) {
   if (!size) return null
   if (preview === undefined)
     return <p className="doubt">The new content isn’t text, so it can’t be shown here.</p>
   return (
     <>
-      <Exactly text={preview} anyLanguage />
-      {preview.endsWith("…") && <p className="doubt">Only the beginning of the new content is shown.</p>}
+      <Exactly text={preview} anyLanguage read={read} />
+      {preview.endsWith("…") && (
+        <p className="doubt">Only the beginning of the new content is shown, not all {sizeText(size)}.</p>
+      )}
     </>
   )
 }
@@ -193,6 +195,9 @@ export const Exactly = memo(
           <p className="doubt">
             Contains {counted(pressed.length, "control key")}: {[...new Set(pressed)].join(" ")}
           </p>
+        )}
+        {keys && reachesHistory(parts) && (
+          <p className="doubt">This can run an earlier command that isn’t shown here.</p>
         )}
         {isLong && <p className="doubt">Scroll to see all {counted([...text].length, "character")}.</p>}
       </>

@@ -3,7 +3,7 @@ import { expect, test } from "vitest"
 import type { AgentsState, EntrySummary, SessionState } from "../backend"
 import type { Folder, Host } from "../vault/hosts/store"
 import { useKeys } from "../vault/keys/store"
-import { type Part, countForeign, countHidden, drawable, partsOf } from "./hiddenCharacters"
+import { type Part, countForeign, countHidden, drawable, partsOf, reachesHistory } from "./hiddenCharacters"
 import { folderAround, sharedRows } from "./shares"
 import { tabShowing } from "./TabOfTerminal"
 import { treeOf } from "./sendHosts"
@@ -83,6 +83,19 @@ test("keys are told apart from the same characters as text", () => {
     ["rm x", "plain"],
     ["⏎", "key"],
   ])
+})
+
+test.each([
+  [true, "\0^[[A\0^[[A\0⏎", "\0^[OB", "\0^[[1;5A", "\0^P\0⏎", "\0^Rrm\0⏎", "r\0^[[C\0⏎", "\0^[k\0⏎"],
+  [true, "!!\0⏎", "sudo !!", 'echo "it\'s !$"', "ls\0⏎^ls^rm\0⏎", "echo \"a 'b !! c'\0⏎"],
+  [false, "ls -la\0⏎", "a ^P", "\0^U\0^Cls\0⏎", "\0^[:wq\0⏎", "\0^[[D", "a^b"],
+  [false, "[ ! -f x ] && a != b", "echo 'Hi!!' \\!! \"Hi!\"\0⏎", "awk '!seen[$0]++' x\0⏎"],
+])("whether input can bring up an earlier command: %s", (expected, ...inputs) => {
+  for (const input of inputs as string[]) {
+    const pieces = input.split("\0")
+    const keys = pieces.slice(0, -1).map((_, index) => pieces.slice(0, index + 1).join("").length)
+    expect(reachesHistory(partsOf(pieces.join(""), false, keys)), input).toBe(expected)
+  }
 })
 
 test("a word of any length is marked at once", () => {

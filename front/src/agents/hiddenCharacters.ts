@@ -58,6 +58,20 @@ export function partsOf(text: string, anyLanguage: boolean, keys: readonly numbe
     .filter(({ text }) => text)
 }
 
+/** Keys with which shells bring up earlier commands, or suggest them: arrows, Page Up and Page Down, Ctrl and Alt with a
+ *  letter. */
+const historyKeys = /\0\^(?:[EFNOPRSY]|\[(?:[O[][\d;]*[ABC]|\[[56]~|[jknp<>._]))/
+/** Text in which shells don't expand "!", and, to keep it, text in double quotes, where they do. */
+const literal = /("(?:\\.|[^"\\])*"?)|'[^'\0]*'|\\./g
+/** As in "!!", "!$" and "^old^new". */
+const historyWords = /![^\s\0=("']|(?:^|⏎)\^/
+
+/** Whether terminal input can bring up an earlier command, which the text doesn't show. */
+export function reachesHistory(parts: Part[]) {
+  const typed = parts.map(({ text, is }) => (is === "key" ? `\0${text}` : text)).join("")
+  return historyKeys.test(typed) || historyWords.test(typed.replace(literal, "$1"))
+}
+
 /** Joins the parts beyond the limit into a single one. */
 export const drawable = (parts: Part[]): Part[] =>
   parts.length > most

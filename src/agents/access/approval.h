@@ -5,9 +5,17 @@
 
 namespace vostel::agents {
 
+/// A call that has no response yet. Its client has chosen the id, so other clients with the same access key
+/// may use it at the same time.
+struct OpenCall {
+  std::string agent_id, id;
+  std::string request_id = {};  ///< of the parked request that it waits for
+};
+
 /// A caller with an access key.
 struct Agent {
   std::string id, name;  ///< of the access key
+  std::weak_ptr<OpenCall> call = {};
 };
 
 /// `hostKey` precedes `sudoPassword` if the user hasn't confirmed the host's key on this device.

@@ -102,6 +102,11 @@ void Approvals::note_answer(const std::string& agent, bool denied) {
     if (other->approval.agentId == agent && other->place) hide(*other);
 }
 
+bool Approvals::is_paused(const std::string& agent_id) const {
+  auto denials = denials_.find(agent_id);
+  return denials != denials_.end() && denials->second.pause_ends > Clock::now();
+}
+
 Task<> Approvals::settled(std::shared_ptr<Pending> pending) {
   while (!pending->outcome) co_await pending->changed.wait();
 }

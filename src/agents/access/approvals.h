@@ -47,6 +47,9 @@ class Approvals {
   Result<void> answer(const std::string& id, ApprovalAnswer answer);
   Result<void> answer_password(const std::string& id, SecureString password);
 
+  /// Whether this agent's requests are hidden, as the user has denied several.
+  bool is_paused(const std::string& agent_id) const;
+
   /// Withdraws the requests for which `concerned` returns true.
   void withdraw(const std::function<bool(const Approval&)>& concerned);
   /// Withdraws the requests that the user can no longer grant. Must be called when rights have changed.

@@ -24,8 +24,9 @@ struct ParkedRequests::Handle::State {
   std::string agent_id;
   Stage stage;
   std::optional<ToolResult> result;
-  bool fetched = false;  ///< the result was sent to the agent
-  bool ended = false;    ///< there is a result, or there will never be one
+  bool fetched = false;    ///< the result was sent to the agent
+  bool ended = false;      ///< there is a result, or there will never be one
+  bool cancelled = false;  ///< by the agent
   Clock::time_point since = Clock::now();
   Clock::duration age() const { return Clock::now() - since; }
   rt::Signal changed;
@@ -85,7 +86,11 @@ Task<ToolResult> ParkedRequests::wait(std::string agent_id, std::string request_
     co_return ToolResult{fmt::format(
         "status: {}\nrequest_id: {}\n{} Call await_request with this request_id to get the result.",
         asking ? "waiting_for_approval" : "running", request_id,
-        asking ? "The user is asked in vostel." : "It is still running.")};
+        !asking ? "It is still running."
+        : is_paused_(agent_id)
+            ? "The user denied your last requests, so vostel waits up to a minute before it "
+              "shows this one."
+            : "The user is asked in vostel.")};
   }
   auto result =
       state->result.value_or(tool_error("The request ended without a result; nothing more will come."));
@@ -94,6 +99,16 @@ Task<ToolResult> ParkedRequests::wait(std::string agent_id, std::string request_
     state->result.reset();
   };
   co_return result;
+}
+
+void ParkedRequests::cancel(const std::string& agent_id, const std::string& request_id) {
+  auto found = requests_.find(request_id);
+  if (found != requests_.end() && found->second->agent_id == agent_id) found->second->cancelled = true;
+}
+
+bool ParkedRequests::is_cancelled(const std::string& request_id) const {
+  auto found = requests_.find(request_id);
+  return found != requests_.end() && found->second->cancelled;
 }
 
 Task<> ParkedRequests::ended(std::shared_ptr<State> state) {

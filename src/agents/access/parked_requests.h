@@ -1,5 +1,6 @@
 #pragma once
 
+#include <functional>
 #include <map>
 #include <memory>
 
@@ -16,8 +17,10 @@ class ParkedRequests {
  public:
   static constexpr size_t most_of_one_agent = 64;
 
-  ParkedRequests(const rt::Executor& back_end, std::chrono::milliseconds patience)
-      : executor_(back_end), patience_(patience) {}
+  /// `is_paused` says whether the user isn't asked about this agent's requests at the moment.
+  ParkedRequests(const rt::Executor& back_end, std::chrono::milliseconds patience,
+                 std::function<bool(const std::string& agent_id)> is_paused)
+      : executor_(back_end), patience_(patience), is_paused_(std::move(is_paused)) {}
 
   enum class Stage { waiting_for_approval, running };
 
@@ -45,6 +48,10 @@ class ParkedRequests {
   /// Waits for a request of this agent, up to a time limit. Then returns its state.
   Task<ToolResult> wait(std::string agent_id, std::string request_id);
 
+  /// Marks a request of this agent, who no longer needs it. Its action must not begin any more.
+  void cancel(const std::string& agent_id, const std::string& request_id);
+  bool is_cancelled(const std::string& request_id) const;
+
   void clear() { requests_.clear(); }
 
  private:
@@ -54,6 +61,7 @@ class ParkedRequests {
 
   rt::Executor executor_;
   std::chrono::milliseconds patience_;
+  std::function<bool(const std::string& agent_id)> is_paused_;
   std::map<std::string, std::shared_ptr<State>> requests_;
 };
 

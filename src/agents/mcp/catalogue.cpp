@@ -74,8 +74,10 @@ json::array agent_tool_list() {
            "allow freely waits for the user's approval in vostel; a command using shell syntax (; & | > $ "
            "and the like) never matches a rule.",
            {server, described(text("command"), "The command line."),
-            described(number("timeout_seconds", 1, 600),
-                      "Stop the command after this many seconds (default 60).")}),
+            described(
+                number("timeout_seconds", 1, 600),
+                "Stop waiting after this many seconds (default 60) and ask the server to end the command. "
+                "It may still be running then.")}),
       tool("await_request", reads, {"request_id"},
            "Wait for a request that answered with a request_id: the user's approval, or a command that runs "
            "long. Returns the result, or the request_id again while it still waits.",
@@ -108,7 +110,8 @@ json::array agent_tool_list() {
             described(flag("enter"), "Press Enter at the end.")}),
       tool("terminal_read", reads, {"terminal_id"},
            "What a terminal wrote since the last read, as plain text, waiting up to wait_ms for new output. "
-           "With screen true it also returns the visible screen, for full-screen programs.",
+           "That may be only the echo of your input: read again until the output has ended. With screen true "
+           "it also returns the visible screen, for full-screen programs.",
            {text("terminal_id"),
             described(number("wait_ms", 0, 10000), "Wait this long for output (default 1000)."),
             flag("screen")}),

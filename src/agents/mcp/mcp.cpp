@@ -167,23 +167,23 @@ json::object discover() {
           {"_meta", {{meta_server, server_info()}}}};
 }
 
-Task<HttpAnswer> call_tool(const Call& call, const CallTool& run) {
+Task<HttpAnswer> call_tool(const Call& call, const ToolCalls& calls) {
   auto* name = call.parameters.if_contains("name");
   auto* arguments = call.parameters.if_contains("arguments");
   if (arguments && arguments->is_null()) arguments = nullptr;
   if (!name || !name->is_string() || (arguments && !arguments->is_object()))
     co_return call.error(invalid_parameters, "tools/call requires a name and an arguments object");
-  auto result =
-      co_await run(std::string(name->get_string()), arguments ? arguments->get_object() : json::object());
+  auto result = co_await calls.run(json::serialize(call.id), std::string(name->get_string()),
+                                   arguments ? arguments->get_object() : json::object());
   auto answer = call.result({{"content", json::array{{{"type", "text"}, {"text", std::move(result.text)}}}},
                              {"isError", result.is_error}});
   answer.sent = std::move(result.sent);
   co_return answer;
 }
 
-Task<HttpAnswer> route(const Call& call, const CallTool& run) {
+Task<HttpAnswer> route(const Call& call, const ToolCalls& calls) {
   auto& method = call.method;
-  if (method == "tools/call") co_return co_await call_tool(call, run);
+  if (method == "tools/call") co_return co_await call_tool(call, calls);
   if (method == "tools/list") co_return call.fresh_result({{"tools", agent_tool_list()}});
   if (method == "initialize") co_return call.result(initialize(call.parameters));
   if (method == "server/discover") co_return call.fresh_result(discover());
@@ -203,7 +203,7 @@ Task<Result<json::value>> parse(std::string body) {
 
 }  // namespace
 
-Task<HttpAnswer> answer_mcp(HttpRequest request, CallTool run) {
+Task<HttpAnswer> answer_mcp(HttpRequest request, ToolCalls calls) {
   if (request.head.method != "POST") {
     auto answer = plain_text_answer(405, "Use POST to send messages.");
     answer.fields = {{"Allow", "POST"}};
@@ -219,7 +219,13 @@ Task<HttpAnswer> answer_mcp(HttpRequest request, CallTool run) {
   if (!object || text_at(*object, "jsonrpc") != "2.0" || text_at(*object, "method").empty())
     co_return error_answer(400, nullptr, invalid_request, not_a_request);
   auto* id = object->if_contains("id");
-  if (!id) co_return HttpAnswer{202};  // a notification; none of them matters here
+  if (!id) {  // a notification
+    auto* about = object_at(*object, "params");
+    auto* cancelled = about ? about->if_contains("requestId") : nullptr;
+    if (cancelled && text_at(*object, "method") == "notifications/cancelled")
+      calls.cancel(json::serialize(*cancelled));
+    co_return HttpAnswer{202};
+  }
   if (!id->is_string() && !id->is_int64() && !id->is_uint64())
     co_return error_answer(400, nullptr, invalid_request, not_a_request);
   auto* parameters = object->if_contains("params");
@@ -230,7 +236,7 @@ Task<HttpAnswer> answer_mcp(HttpRequest request, CallTool run) {
   Call call{std::move(*id), std::string(text_at(*object, "method")),
             parameters ? std::move(parameters->get_object()) : json::object()};
   if (auto refused = check_version(request.head, call)) co_return std::move(*refused);
-  co_return co_await route(call, run);
+  co_return co_await route(call, calls);
 }
 
 }  // namespace vostel::agents

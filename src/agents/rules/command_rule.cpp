@@ -59,4 +59,23 @@ std::optional<std::string> rule_for(std::string_view command) {
   return rule ? std::optional(std::move(*rule)) : std::nullopt;
 }
 
+const std::vector<std::string> suggested_rules{"uptime",
+                                               "whoami",
+                                               "hostname",
+                                               "id",
+                                               "date",
+                                               "uname *",
+                                               "df *",
+                                               "du *",
+                                               "free *",
+                                               "ls *",
+                                               "cat *",
+                                               "head *",
+                                               "tail *",
+                                               "wc *",
+                                               "ps aux",
+                                               "ps -ef",
+                                               "systemctl status *",
+                                               "docker ps *"};
+
 }  // namespace vostel::agents

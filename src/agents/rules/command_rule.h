@@ -3,6 +3,7 @@
 #include <optional>
 #include <string>
 #include <string_view>
+#include <vector>
 
 #include "base/result.h"
 
@@ -19,5 +20,9 @@ bool rule_matches(std::string_view rule, std::string_view command);
 
 /// Returns the rule that allows exactly this command, or nothing if no rule can express it.
 std::optional<std::string> rule_for(std::string_view command);
+
+/// The rules that pages suggest for a new share. These commands only show information. "ps *" isn't among
+/// them, since `ps eww` shows the passwords in the environments of other programs.
+extern const std::vector<std::string> suggested_rules;
 
 }  // namespace vostel::agents

@@ -73,7 +73,8 @@ Task<Result<ActionResult, RemoteFailure>> run_and_tell(wire::ssh::Connection& co
   bool lost = ended && !*ended && !exit.status && !exit.signal;
   if (!ended)
     text += fmt::format(
-        "timed_out: stopped waiting after {} seconds; vostel asked the server to end the command\n",
+        "timed_out: stopped waiting after {} seconds; vostel asked the server to end the command, but it may "
+        "still be running\n",
         limit.count());
   if (lost)
     text +=

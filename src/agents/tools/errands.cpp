@@ -76,7 +76,7 @@ Task<ToolResult> Errands::carry_out(Errand errand, AgentAction action, Approval 
   auto agent = errand.agent;
   auto parked = states_.requests.park(agent.id, ask ? Stage::waiting_for_approval : Stage::running);
   if (!parked) co_return tool_error(std::move(parked.error().text));
-  auto id = parked->id();
+  auto id = errand.request_id = parked->id();
   // Runs in the background, so it continues even if the agent stops waiting.
   scope_.spawn([](Errands& self, Errand errand, std::optional<Approval> question, Act act, Prepare prepare,
                   ParkedRequests::Handle handle) -> Task<> {
@@ -87,6 +87,7 @@ Task<ToolResult> Errands::carry_out(Errand errand, AgentAction action, Approval 
 }
 
 Task<ToolResult> Errands::collect(Agent agent, std::string request_id) {
+  if (auto call = agent.call.lock()) call->request_id = request_id;
   auto result = co_await states_.requests.wait(agent.id, std::move(request_id));
   auto live = states_.rights.check(agent);
   if (!live && !result.is_error) co_return tool_error(std::move(live.error().text));
@@ -136,6 +137,7 @@ ToolResult Errands::end(const Errand& errand, ActivityOutcome outcome, std::stri
 
 Result<void> Errands::may_still(const Errand& errand) const {
   TRY(states_.rights.check(errand.agent));
+  if (states_.requests.is_cancelled(errand.request_id)) return fail("You cancelled this request.");
   auto& decided = errand.server.share;
   auto now = states_.rights.in_force(errand.server.id);
   if (!now) return fail("This server is no longer shared with AI agents.");

@@ -22,6 +22,7 @@ struct Errand {
   std::string detail;  ///< in its visible form
   bool as_root = false;
   std::optional<std::string> terminal_id = {};
+  std::string request_id = {};  ///< of the parked request
   /// The action, if the rights allow it without asking the user. Then they must still do so when it begins.
   std::optional<AgentAction> unasked = {};
 

@@ -32,6 +32,38 @@ json::object described(const wire::sftp::Entry& entry) {
   return told;
 }
 
+using wire::sftp::Failure;
+
+/// Reads until the buffer is full or the file ends. Returns the number of bytes.
+Task<Result<size_t, Failure>> fill(wire::sftp::FileReader& file, std::span<uint8_t> buffer) {
+  size_t filled = 0;
+  while (filled < buffer.size()) {
+    size_t count = CO_TRY(co_await file.read(buffer.subspan(filled)));
+    if (count == 0) break;
+    filled += count;
+  }
+  co_return filled;
+}
+
+/// Returns the content of a file that isn't too large to be written back.
+Task<std::optional<Bytes>> read_old(wire::sftp::Client& client, std::string path) {
+  auto found = co_await client.stat(path);
+  uint64_t size = found ? found->size.value_or(0) : 0;
+  if (size == 0 || size > FileActions::most_bytes) co_return std::nullopt;
+  auto file = co_await client.open_reader(std::move(path));
+  if (!file) co_return std::nullopt;
+  Bytes old(FileActions::most_bytes + 1);  // it may have grown
+  auto filled = co_await fill(*file, old);
+  if (!filled || *filled == old.size()) co_return std::nullopt;
+  old.resize(*filled);
+  co_return old;
+}
+
+Task<Result<void, Failure>> write_and_close(wire::sftp::FileWriter file, ByteView content) {
+  CO_TRY(co_await file.write(content));
+  co_return co_await file.close();
+}
+
 }  // namespace
 
 ActionResult FileActions::failed(std::string_view verb, const std::string& path,
@@ -107,15 +139,10 @@ Task<ActionResult> FileActions::read(std::string path, uint64_t offset, uint64_t
     file->seek(offset);
     bytes.resize(cap + 1);  // one byte more shows whether the file continues
   }
-  size_t filled = 0;
-  while (filled < bytes.size()) {
-    auto count = co_await file->read(std::span(bytes).subspan(filled));
-    if (!count) co_return failed("read", path, count.error());
-    if (*count == 0) break;
-    filled += *count;
-  }
-  bool truncated = filled > cap;
-  bytes.resize(std::min(filled, cap));
+  auto filled = co_await fill(*file, bytes);
+  if (!filled) co_return failed("read", path, filled.error());
+  bool truncated = *filled > cap;
+  bytes.resize(std::min(*filled, cap));
   bool is_text = is_utf8(bytes);
   json::object told{{"encoding", is_text ? "utf-8" : "base64"},
                     {"content", is_text ? as_text(bytes) : to_base64(bytes)},
@@ -153,17 +180,21 @@ Task<ActionResult> FileActions::write(Write write) const {
       co_return replaced.is_error ? std::move(replaced) : std::move(done);
     }
   }
-  auto how = write.append ? wire::sftp::Write::append : wire::sftp::Write::replace;
-  auto file = co_await client->open_writer(write.path, how);
+  // The file is written in place, to keep links, owner and permissions.
+  using How = wire::sftp::Write;
+  auto old = write.append ? std::nullopt : co_await read_old(*client, write.path);
+  auto file = co_await client->open_writer(write.path, write.append ? How::append : How::replace);
   if (!file) co_return failed("open", write.path, file.error());
-  auto written = co_await file->write(write.content);
-  if (written) written = co_await file->close();
-  if (!written) {
-    // The file is written in place, to keep links, owner and permissions.
-    co_return ActionResult::failed(failed("write", write.path, written.error()).text +
-                                   " The file may be incomplete now. Check it before you rely on it.");
-  }
-  co_return done;
+  auto written = co_await write_and_close(std::move(*file), write.content);
+  if (written) co_return done;
+  bool is_restored = false;
+  if (old && written.error().kind == Failure::Kind::status)
+    if (auto again = co_await client->open_writer(write.path, How::replace))
+      is_restored = (co_await write_and_close(std::move(*again), *old)).has_value();
+  co_return ActionResult::failed(failed("write", write.path, written.error()).text +
+                                 (is_restored
+                                      ? "; the file has its old content."
+                                      : "; the file may be incomplete now. Check it before you rely on it."));
 }
 
 }  // namespace vostel::agents

@@ -10,7 +10,7 @@ namespace vostel::agents {
 namespace {
 
 constexpr uint64_t usual_read = 256 * 1024;
-constexpr size_t longest_preview = 2000;  ///< characters
+constexpr size_t longest_preview = 128 * 1024;  ///< characters; more than nearly all configuration files have
 constexpr size_t longest_path = 64 * 1024;
 
 struct Use {

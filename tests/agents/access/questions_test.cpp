@@ -127,11 +127,13 @@ TEST_F(QuestionsTest, PausesAnAgentThatTheUserDeniesRepeatedly) {
     EXPECT_EQ(answer_next(ApprovalAnswer::deny), 4);
     auto denied_at = now_ms();
     EXPECT_EQ(answer_next(ApprovalAnswer::deny), 0);
+    EXPECT_TRUE(approvals.is_paused("a"));
     rt::spawn(executor, ask(approvals, about("b"), of_other));  // isn't affected
     co_await until([&] { return approvals.open().size() == 1; });
     EXPECT_EQ(answer_next(ApprovalAnswer::once), 0);
     co_await until([&] { return approvals.open().size() == 3; });
     EXPECT_GE(now_ms() - denied_at, 59);
+    EXPECT_FALSE(approvals.is_paused("a"));
 
     denied_at = now_ms();
     EXPECT_EQ(answer_next(ApprovalAnswer::deny), 0);
@@ -186,13 +188,16 @@ TEST_F(QuestionsTest, LimitsPendingRequestsPerAgent) {
 
 TEST(ParkedRequests, KeepTheirResultUntilItWasSent) {
   rt::run([]() -> Task<> {
-    ParkedRequests requests(co_await rt::asio::this_coro::executor, 10ms);
+    bool paused = false;
+    ParkedRequests requests(co_await rt::asio::this_coro::executor, 10ms, [&](auto&) { return paused; });
     auto handle = std::make_optional(must(requests.park("a", ParkedRequests::Stage::waiting_for_approval)));
     auto id = handle->id();
     EXPECT_EQ(
         (co_await requests.wait("a", id)).text,
         "status: waiting_for_approval\nrequest_id: " + id +
             "\nThe user is asked in vostel. Call await_request with this request_id to get the result.");
+    paused = true;
+    EXPECT_THAT((co_await requests.wait("a", id)).text, HasSubstr("\nThe user denied your last requests"));
     handle->running();
     EXPECT_THAT((co_await requests.wait("a", id)).text, HasSubstr("status: running\n"));
     handle->finish({"done"});

@@ -13,14 +13,17 @@ using testing::ElementsAre;
 using testing::EndsWith;
 using testing::HasSubstr;
 
-Task<ToolResult> repeat(std::string name, json::object arguments) {
+std::vector<std::string> cancelled;
+
+Task<ToolResult> repeat(std::string, std::string name, json::object arguments) {
   co_return ToolResult{name + " " + json::serialize(arguments), name == "bad"};
 }
 
 HttpAnswer send(std::string body, std::vector<std::pair<std::string, std::string>> fields = {},
                 std::string method = "POST") {
   auto read_body = [&]() -> Task<std::optional<std::string>> { co_return body; };
-  return rt::run(answer_mcp({{method, "/mcp", std::move(fields)}, read_body}, repeat));
+  return rt::run(answer_mcp({{method, "/mcp", std::move(fields)}, read_body},
+                            {repeat, [](std::string id) { cancelled.push_back(std::move(id)); }}));
 }
 
 /// Sends a request of the generation that begins with "initialize", and returns its "result" or "error".
@@ -93,6 +96,13 @@ TEST(Mcp, AnswersEveryMethod) {
   EXPECT_EQ(discovered["_meta"].at("io.modelcontextprotocol/serverInfo").at("name"), "vostel");
 }
 
+TEST(Mcp, PassesOnWhichCallIsCancelled) {
+  for (std::string_view rest : {R"(cancelled","params":{"requestId":7}})", R"(cancelled"})",
+                                R"(progress","params":{"requestId":8}})"})
+    EXPECT_EQ(send(R"({"jsonrpc":"2.0","method":"notifications/)" + std::string(rest)).status, 202);
+  EXPECT_THAT(cancelled, ElementsAre("7"));
+}
+
 TEST(Mcp, ChecksHeadersAndMetadataOfModernRequests) {
   auto called = [](std::string header) {
     return modern("tools/call", {{"name", "Ä"}}, {{"Mcp-Name", std::move(header)}});
@@ -155,7 +165,7 @@ TEST(Catalogue, ListsTenTools) {
   EXPECT_THAT(names,
               ElementsAre("list_servers", "run_command", "await_request", "list_directory", "read_file",
                           "write_file", "open_terminal", "terminal_send", "terminal_read", "close_terminal"));
-  EXPECT_THAT(lengths, ElementsAre(481, 316, 167, 80, 75, 177, 169, 214, 174, 58));
+  EXPECT_THAT(lengths, ElementsAre(481, 316, 167, 80, 75, 177, 169, 214, 254, 58));
   EXPECT_EQ(tools[0].at("inputSchema"), json::parse(R"({"type":"object","properties":{}})"));
   EXPECT_EQ(tools[1].at("annotations"), json::parse(R"({"readOnlyHint":false,"destructiveHint":true})"));
   EXPECT_EQ(tools[4].at("inputSchema").at("required"), json::parse(R"(["server","path"])"));

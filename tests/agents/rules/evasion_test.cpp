@@ -15,34 +15,10 @@ bool runs_freely(std::string command) {
     Levels share;
     share.commands.value = CommandLevel::allowlist;
     share.files.value = FileAccess::read;
-    share.rules = std::vector<std::string>{"uptime",
-                                           "whoami",
-                                           "hostname",
-                                           "id",
-                                           "date",
-                                           "uname *",
-                                           "df *",
-                                           "du *",
-                                           "free *",
-                                           "ls *",
-                                           "cat *",
-                                           "head *",
-                                           "tail *",
-                                           "wc *",
-                                           "ps *",
-                                           "systemctl status *",
-                                           "docker ps *",  // suggested rules
-                                           "git status",
-                                           "git log *",
-                                           "systemctl restart nginx",
-                                           "journalctl -u nginx",
-                                           "crontab -l",
-                                           "find *",
-                                           "sed *",
-                                           "tar *",
-                                           "man *",
-                                           "vim *",
-                                           "less *"};
+    share.rules = suggested_rules;
+    for (auto rule : {"git status", "git log *", "systemctl restart nginx", "journalctl -u nginx",
+                      "crontab -l", "find *", "sed *", "tar *", "man *", "vim *", "less *"})
+      share.rules.push_back(rule);
     return share;
   }();
   return std::holds_alternative<Allow>(decide(share, action::Command{std::move(command)}));
