@@ -1,14 +1,15 @@
 import { expect, test } from "vitest"
 
-import { contrast, pageColours } from "./colours"
+import { contrast, mix, pageColours } from "./colours"
 import { palettes } from "./palettes"
 
 const colours = ["text", "quiet", "accent", "red", "green", "yellow"]
 
-test("every theme's colours can be read on its background", () => {
+test("every theme's colours can be read on its background and on selected rows", () => {
   const table = Object.entries(palettes).map(([theme, palette]) => {
     const page = pageColours(palette)
-    return [theme, ...colours.map((name) => contrast(page[name]!, page.background!))] as const
+    const row = mix(page.text!, 0.09, page.background!)
+    return [theme, ...colours.map((name) => contrast(page[name]!, row))] as const
   })
   const lines = table.map(([theme, ...all]) => [
     theme.padEnd(17),

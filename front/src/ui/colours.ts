@@ -94,15 +94,16 @@ export function legible(colour: string, background: string): string {
 }
 
 /** Returns the colors of the pages by the names of their custom properties. Terminals use the palette's colors as they
- *  are, but states and errors must be readable in every theme. */
+ *  are, but states and errors must be readable in every theme, also on what is raised from the background. */
 export function pageColours({ background, text, accent, ansi }: Palette): Record<string, string> {
   const [, red, green, yellow] = ansi as [string, string, string, string]
   const quiet = mix(text, 0.64, background)
+  const raised = mix(text, 0.09, background)
   const written = Object.entries({ accent, red, green, yellow, quiet })
   return {
     background,
     text,
-    ...Object.fromEntries(written.map(([name, colour]) => [name, legible(colour, background)])),
+    ...Object.fromEntries(written.map(([name, colour]) => [name, legible(colour, raised)])),
   }
 }
 

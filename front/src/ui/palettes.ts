@@ -33,8 +33,8 @@ export const palettes = {
     "light",
     "#f1f0ef",
     "#1f1d1b",
-    "#1d63c4",
-    "#1f1d1b #b3261e #3b7a2a #8a5a00 #1d63c4 #8a3fa8 #0f7670 #8b857e #57524c #c9372c #4a8f37 #a06a00 #2f77dc #9f54bd #178b84 #b9b3ac",
+    "#155dbd",
+    "#1f1d1b #b3261e #2f6e1d #855600 #155dbd #8a3fa8 #0f7670 #8b857e #57524c #c9372c #4a8f37 #a06a00 #2f77dc #9f54bd #178b84 #b9b3ac",
   ),
   nord: palette(
     "dark",
