@@ -57,12 +57,17 @@ test.concurrent("the file list opens in the terminal's folder and changes the ho
   await app.sees("read me.txt")
   expect(readdirSync(shop)).toContain("read me.txt")
 
-  // A name that is being typed stays when its row leaves the visible part, as when other files arrive.
+  // A name that is being typed stays when its row leaves the visible part, as when other files arrive, and while
+  // another tab is shown.
   await app.strike(keys.escape, "many", keys.enter)
   await app.sees("file 0")
   await app.strike("file 98", keys.f2, "still ")
   await app.run("document.querySelector('[data-side=remote] .rows').scrollTop = 0")
   await app.sees("file 0")
+  await app.strike([keys.alt, "1"])
+  await becomesTrue(app, "!document.querySelector('.files')")
+  await app.strike([keys.alt, "2"])
+  await app.sees("file 97")
   await app.strike("whole", keys.enter)
   await becomes("the new name", () => existsSync(join(shop, "many", "still whole")))
   await app.strike(keys.backspace)

@@ -49,6 +49,10 @@ test("unsaved input is kept until the user discards it, and Enter doesn't remove
   await app.press("Keys")
   await app.press("New identity")
   await app.type("User", "mira")
+  await app.press("Hosts")
+  await app.press("Keys")
+  const user = () => app.run("return document.querySelector('.panel input')?.value")
+  await expect.poll(user, { timeout: 40_000 }).toBe("mira")
   await discard()
   await app.press("Hosts")
 

@@ -124,8 +124,9 @@ Task<WindowAtPosition> get_window_at_position(Desk& desk, double x, double y,
   co_return WindowAtPosition{true, name->id()};
 }
 
-/// Tells whether the Hosts page has unsaved input, so that the user is asked before vostel quits.
-void note_input(Windows& windows, bool unsaved) { windows.note_input(unsaved); }
+/// Tells in a sentence which unsaved input the pages would lose, so that the user is asked before vostel
+/// quits. It's empty if there is none.
+void note_input(Windows& windows, std::string loss) { windows.note_input(std::move(loss)); }
 bool tunnel_confirm_close(Windows& windows, bridge::Caller caller) {
   return windows.may_close(caller.window);
 }
@@ -152,7 +153,7 @@ void add_window_commands(bridge::Commands& commands) {
                {"windowId", "x", "y", "tabOffsetX", "tabOffsetY"});
   commands.add("show_main_window", bridge::all_windows, show_main_window);
   commands.add("window.ask_for_attention", bridge::all_windows, ask_for_attention);
-  commands.add("window.note_input", bridge::main_window, note_input, {"unsaved"});
+  commands.add("window.note_input", bridge::main_window, note_input, {"loss"});
   commands.add("spare_window_ready", bridge::all_windows, spare_window_ready);
   commands.add("tunnel_confirm_close", bridge::all_windows, tunnel_confirm_close);
   commands.add("update.confirm_restart", bridge::main_window, update_confirm_restart);

@@ -137,7 +137,7 @@ std::vector<std::string> Windows::losses_with(const std::vector<std::string>& ta
   if (program_ends && running_archives_())
     losses.push_back(
         "Files on this computer are still being compressed or extracted. Quitting vostel stops that.");
-  if (program_ends && has_input_) losses.push_back("Your unsaved changes on the Hosts page will be lost.");
+  if (program_ends && !lost_input_.empty()) losses.push_back(lost_input_);
   if (!busy.empty()) losses.push_back(about_programs(busy));
   if (!copying.empty()) losses.push_back(about_transfers(copying));
   if (!deleting.empty()) losses.push_back(about_deletions(deleting));
@@ -194,7 +194,7 @@ void Windows::lock() {
 
 void Windows::forget_account() {
   if (main_closed_) show_main_window();
-  has_input_ = false;
+  lost_input_.clear();
   desk_.take_back_secret();
   spare_.discard();
   workspace_.clear();

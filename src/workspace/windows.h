@@ -36,8 +36,8 @@ class Windows {
   /// Returns whether the program may restart now. Asks the user if something would be lost; `label` is the
   /// window that shows the question.
   Task<bool> may_restart(std::string label);
-  /// Whether the Hosts page, which isn't a tab, has input that would be lost with the program.
-  void note_input(bool unsaved) { has_input_ = unsaved; }
+  /// What would be lost with the program on the main window's pages, which aren't tabs. Empty if nothing.
+  void note_input(std::string loss) { lost_input_ = std::move(loss); }
   /// Called when a window has been destroyed, with or without a question. Its remaining tabs move to the main
   /// window.
   void destroyed(const std::string& label);
@@ -71,7 +71,7 @@ class Windows {
   std::function<size_t()> running_archives_;  ///< that are being created or extracted on this computer
   std::set<std::string> asking_;
   bool main_closed_ = false;
-  bool has_input_ = false;
+  std::string lost_input_;
   bool confirmed_ = false;  ///< the user agreed to end the program: don't ask again
 };
 

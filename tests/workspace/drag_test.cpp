@@ -528,18 +528,17 @@ TEST(Windows, ConfirmEndingTheProgramWhileANewRecoveryKeyIsShown) {
   });
 }
 
-TEST(Windows, ConfirmEndingTheProgramWhileAHostIsEdited) {
+TEST(Windows, ConfirmEndingTheProgramWhileAPageHasUnsavedInput) {
   on_a_desktop([](Desktop& on) -> Task<> {
     on.desk.request_close("detached-w");
     co_await rt::sleep_for(2ms);
     on.news();
-    co_await on.call("main", "window.note_input", R"({"unsaved": true})");
+    co_await on.call("main", "window.note_input", R"({"loss": "Your key will be lost."})");
     on.desk.buttons = {1};  // "Cancel"
     on.desk.request_close("main");
     co_await rt::sleep_for(2ms);
-    EXPECT_THAT(on.news(), ElementsAre("ask Quit vostel?: Your unsaved changes on the Hosts page will be "
-                                       "lost. [Quit, Cancel]"));
-    co_await on.call("main", "window.note_input", R"({"unsaved": false})");
+    EXPECT_THAT(on.news(), ElementsAre("ask Quit vostel?: Your key will be lost. [Quit, Cancel]"));
+    co_await on.call("main", "window.note_input", R"({"loss": ""})");
     on.desk.request_close("main");
     co_await rt::sleep_for(2ms);
     EXPECT_EQ(on.news().back(), "quit 0");

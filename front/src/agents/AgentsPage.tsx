@@ -3,8 +3,8 @@ import { useEffect, useState } from "react"
 import { call } from "../backend"
 import { useActions } from "../ui/actions"
 import { ownsKeyboard } from "../ui/keyboard"
+import { type PanelContent, PanelInputContext, pagePanel } from "../ui/pagePanel"
 import { useAction } from "../ui/useAction"
-import { type PanelContent, PanelInputContext, usePanel } from "../ui/usePanel"
 import type { PageProps } from "../workspace/pages"
 import { KeyList } from "./KeyList"
 import { Log } from "./Log"
@@ -25,10 +25,13 @@ export function AgentsState() {
   return <small>{state.enabled ? "on" : "off"}</small>
 }
 
+const panel = pagePanel<PanelContent>("AI agents")
+const { open } = panel
+
 /** Shows what AI agents may use, and what they did. */
 export function AgentsPage({ userId }: PageProps) {
   const { state, error } = useAgents()
-  const { shown, open, close, input } = usePanel<PanelContent>()
+  const { shown, input, close } = panel.use()
   const [key, chooseKey] = useState("")
   // The list that was last used. It gets the focus back when a panel closes; until one is used, the switch does.
   const [inUse, setInUse] = useState("")

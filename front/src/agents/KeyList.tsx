@@ -2,6 +2,7 @@ import { type AgentKey, type AgentsState, call } from "../backend"
 import { List, RowButton } from "../ui/List"
 import { ask } from "../ui/questions"
 import { plain } from "../ui/text"
+import { titleIfCut } from "../ui/titleIfCut"
 import { useAction } from "../ui/useAction"
 import { useEveryMinute } from "../ui/useEveryMinute"
 import { lossesOf } from "./settings"
@@ -48,7 +49,7 @@ export function KeyList({ state, inUse, last, choose }: KeyListProps) {
       >
         {(key) => (
           <>
-            <span>{plain(key.name)}</span>
+            <span onMouseEnter={titleIfCut}>{plain(key.name)}</span>
             <span className="says">{sayUse(key.lastUsedAt)}</span>
             <RowButton
               className="plain"

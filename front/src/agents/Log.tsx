@@ -4,9 +4,9 @@ import { type Activity, type AgentsState, type RemovedActivity, call } from "../
 import { giveKeyboard, ownsKeyboard } from "../ui/keyboard"
 import { List } from "../ui/List"
 import { Panel } from "../ui/Panel"
+import type { PanelContent } from "../ui/pagePanel"
 import { ask } from "../ui/questions"
 import { counted, exactTime, plain, shortMoment } from "../ui/text"
-import type { PanelContent } from "../ui/usePanel"
 import { Exactly } from "./ApprovalQuestion"
 import { clockOrDay, explainOutcome, sayDeed, sayOutcome, toneOf } from "./words"
 

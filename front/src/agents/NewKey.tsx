@@ -4,12 +4,13 @@ import { type AgentKey, call } from "../backend"
 import { Field } from "../ui/Form"
 import { Panel } from "../ui/Panel"
 import { useAction } from "../ui/useAction"
+import { useAnswer } from "../ui/useAnswer"
 import { useAgents } from "./store"
 
 /** Asks for a name for an access key, then shows the key. It can't be shown again. */
 export function NewKey({ made: tell, close }: { made: (id: string) => void; close: () => void }) {
-  const [name, setName] = useState("")
-  const [made, setMade] = useState<{ key: AgentKey; token: string } | null>(null)
+  const [name, setName] = useAnswer("name", "")
+  const [made, setMade] = useAnswer<{ key: AgentKey; token: string } | null>("made", null)
   if (made) return <Key name={made.key.name} token={made.token} close={close} />
   const make = async () => {
     const made = await call("agents_create_key", { name })

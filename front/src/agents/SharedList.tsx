@@ -4,6 +4,7 @@ import { type AgentsState, call } from "../backend"
 import { List, RowButton } from "../ui/List"
 import { State } from "../ui/State"
 import { plain } from "../ui/text"
+import { titleIfCut } from "../ui/titleIfCut"
 import { useAction } from "../ui/useAction"
 import { useHosts } from "../vault/hosts/store"
 import { type SharedRow, type Target, sharedRows } from "./shares"
@@ -73,9 +74,11 @@ function Shared({ row: { kind, id, name }, state }: { row: SharedRow; state: Age
   const isBlocked = !share || ("blocked" in share && share.blocked)
   return (
     <>
-      <span>{plain(name)}</span>
+      <span onMouseEnter={titleIfCut}>{plain(name)}</span>
       <span>{kind}</span>
-      <span className="says">{isBlocked ? notShared : sayLevels(share)}</span>
+      <span className="says" onMouseEnter={titleIfCut}>
+        {isBlocked ? notShared : sayLevels(share)}
+      </span>
     </>
   )
 }
@@ -94,7 +97,7 @@ function Joined({ row: { id, name }, state, agree }: JoinedProps) {
   return (
     <div className="joined">
       <State is="asks" />
-      <span>
+      <span onMouseEnter={titleIfCut}>
         {plain(name)}, {news}: asks before every command, no files until you confirm
       </span>
       <RowButton onClick={agree}>Confirm</RowButton>

@@ -549,8 +549,9 @@ export interface Commands {
   "window.is_visible"(): boolean
   "window.minimize"(): null
   "window.monitor_from_point"(args: { point: Point }): Monitor | null
-  /** Tells whether the Hosts page has unsaved input, so that the user is asked before vostel quits. */
-  "window.note_input"(args: { unsaved: boolean }): null
+  /** Tells in a sentence which unsaved input the pages would lose, so that the user is asked before vostel
+   *  quits. It's empty if there is none. */
+  "window.note_input"(args: { loss: string }): null
   "window.outer_position"(): Point
   "window.outer_size"(): Size
   "window.primary_monitor"(): Monitor | null

@@ -2,7 +2,7 @@ import { type ComponentType, useEffect, useLayoutEffect, useRef } from "react"
 
 import { AgentSettings } from "../agents/AgentSettings"
 import { ownsKeyboard } from "../ui/keyboard"
-import { type PanelContent, usePanel } from "../ui/usePanel"
+import { type PanelContent, PanelInputContext, pagePanel } from "../ui/pagePanel"
 import { UpdateSettings } from "../update/UpdateSettings"
 import { BackupSettings } from "../vault/backup/BackupSettings"
 import { OpenSshSettings } from "../vault/openssh/OpenSshSettings"
@@ -17,9 +17,10 @@ const columns: ComponentType<SectionProps>[][] = [
   [AgentSettings, BackupSettings, OpenSshSettings, UpdateSettings],
 ]
 
+const panel = pagePanel<PanelContent>("Settings")
+
 export function SettingsPage({ userId }: PageProps) {
-  const panel = usePanel<PanelContent>()
-  const { shown } = panel
+  const { shown, input, close } = panel.use()
   const pressed = useRef<HTMLElement>(null)
   useLayoutEffect(() => {
     if (shown) pressed.current?.scrollIntoView({ block: "nearest" })
@@ -44,7 +45,7 @@ export function SettingsPage({ userId }: PageProps) {
           </div>
         ))}
       </div>
-      {shown?.(panel.close)}
+      <PanelInputContext value={input}>{shown?.(close)}</PanelInputContext>
     </div>
   )
 }

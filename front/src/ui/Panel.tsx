@@ -3,9 +3,9 @@ import { type ReactNode, useContext, useEffect, useRef } from "react"
 import { useActions } from "./actions"
 import { type Answers, Buttons } from "./Form"
 import { useKeyboardAfter } from "./keyboard"
+import { PanelInputContext, askToDiscard } from "./pagePanel"
 import { plain } from "./text"
 import { useAction } from "./useAction"
-import { PanelInputContext, askToDiscard } from "./usePanel"
 import "./Panel.css"
 
 interface PanelProps extends Omit<Answers, "apart"> {
@@ -22,7 +22,7 @@ interface PanelProps extends Omit<Answers, "apart"> {
 export function Panel(props: PanelProps) {
   const { title, close, canCancel = true, edits, main, others = [], danger, children } = props
   const { run, sends, error } = useAction()
-  const input = useContext(PanelInputContext)
+  const input = useContext(PanelInputContext)!
   const leave = async () => {
     if (!input.isChanged || (await askToDiscard())) close()
   }

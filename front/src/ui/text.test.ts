@@ -10,13 +10,14 @@ test.each([
   ["x".repeat(1e6), `${"x".repeat(199)}…`],
 ])("%j stands as plain text", (text, shown) => expect(plain(text)).toBe(shown))
 
-test.each(["Failed to connect: ", "Failed to open SFTP session: SSH error: Connection failed: "])(
-  "of a connection that failed with %j, only the reason is shown, without a host’s id",
-  (what) => {
-    const error = `${what}Choose its jump hosts again. [${crypto.randomUUID()}]`
-    expect(reasonOf(error)).toBe("Choose its jump hosts again.")
-  },
-)
+test.each([
+  "Failed to connect: ",
+  "Failed to open SFTP session: SSH error: Connection failed: ",
+  "Failed to create SFTP session: sftp-server did not start cleanly: ",
+])("of a connection that failed with %j, only the reason is shown, without a host’s id", (what) => {
+  const error = `${what}Choose its jump hosts again. [${crypto.randomUUID()}]`
+  expect(reasonOf(error)).toBe("Choose its jump hosts again.")
+})
 
 test("how long ago", () => {
   const now = Date.now()

@@ -1,17 +1,19 @@
 import { useContext, useLayoutEffect, useState } from "react"
 
+import { answers } from "./answers"
+import { PanelInputContext } from "./pagePanel"
 import { Asked } from "./Question"
 
-/** What the user has entered in open questions, by the names of their fields. */
-const answers = new WeakMap<object, Map<string, unknown>>()
-
-/** The value of a question's field. It stays while the question's tab isn't shown. */
-export function useAnswer<Value>(field: string, begin: Value | (() => Value)) {
+/** The value of a field in a question or panel, or of something else that is being edited. It stays while that isn't
+ *  shown. */
+export function useAnswer<Value>(field: string, begin: Value | (() => Value), edited?: object) {
   const { question } = useContext(Asked)
-  const before = question && answers.get(question)
+  const input = useContext(PanelInputContext)
+  const owner = edited ?? question ?? input
+  const before = owner && answers.get(owner)
   const [value, setValue] = useState<Value>(before?.has(field) ? (before.get(field) as Value) : begin)
   useLayoutEffect(() => {
-    if (question) answers.set(question, new Map(answers.get(question)).set(field, value))
-  }, [question, field, value])
+    if (owner) answers.set(owner, new Map(answers.get(owner)).set(field, value))
+  }, [owner, field, value])
   return [value, setValue] as const
 }

@@ -1,7 +1,7 @@
 import { useContext } from "react"
 
 import { Group } from "../ui/Form"
-import { PanelInputContext } from "../ui/usePanel"
+import { PanelInputContext } from "../ui/pagePanel"
 
 interface StoredPasswordProps {
   /** Undefined keeps the stored password, and null deletes it. */
@@ -13,7 +13,7 @@ interface StoredPasswordProps {
 
 /** The password field of an entry that may already have a password in the vault. */
 export function StoredPassword({ value, stored, change }: StoredPasswordProps) {
-  const input = useContext(PanelInputContext)
+  const input = useContext(PanelInputContext)!
   const remove = () => {
     input.isChanged = true
     change(null)

@@ -27,7 +27,7 @@ export async function askMainWindow(request: HomeRequest) {
   await call("show_main_window")
 }
 
-export async function goHome(page?: PageName, editing?: Editing) {
+export async function goHome(page?: PageName, editing?: Editing | null) {
   if (!thisWindow.isMain) return askMainWindow({ ...(page && { page }), ...(editing && { editing }) })
   if (editing && !(await openPanel(editing))) return
   if (editing?.id) useHostsView.setState({ query: "" }) // an old search may not find it

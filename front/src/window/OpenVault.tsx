@@ -5,6 +5,7 @@ import { pointToApprovals } from "../agents/Approvals"
 import { followAgents } from "../agents/follow"
 import { holdKeys, holdKeysUntil } from "../ui/heldKeys"
 import { oneAtATime } from "../ui/oneAtATime"
+import { noteInput } from "../ui/pagePanel"
 import { until } from "../ui/stores"
 import { onChangeElsewhere } from "../vault/entries"
 import { followBackups } from "../vault/backup/daily"
@@ -62,6 +63,7 @@ export function OpenVault({ userId }: { userId: string }) {
     if (thisWindow.isMain) {
       stops.push(followAgents(), followBackups(userId))
       showUnsavedRecoveryKey(userId)
+      noteInput() // a page that was loaded again has lost what it had
     } else stops.push(pointToApprovals())
     return () => {
       stops.forEach((stop) => stop())

@@ -1,12 +1,12 @@
 import { thisWindow } from "../backend"
 import { holdKeys } from "../ui/heldKeys"
+import { lossOfPanels } from "../ui/pagePanel"
 import { ask } from "../ui/questions"
 import { countedAll } from "../ui/text"
 import { useForwards } from "../sessions/forwards/store"
 import { lossOfRecoveryKey } from "../settings/newRecoveryKey"
 import { lock } from "../start/store"
 import { askMainWindow } from "../vault/home"
-import { lossOfPanel } from "../vault/hosts/view"
 import { useWorkspace } from "../workspace/workspace"
 import { lossesOf, savesIn } from "./tabActions"
 
@@ -32,7 +32,7 @@ export async function lockVault() {
   const losses = [
     open && `${open} will be closed.`,
     ...lossesOf(tabs),
-    lossOfPanel(),
+    lossOfPanels(),
     lossOfRecoveryKey(),
   ].filter((loss) => !!loss)
   const told = new Set(losing())

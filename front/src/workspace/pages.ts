@@ -1,4 +1,4 @@
-import type { PanelContent } from "../ui/usePanel"
+import type { PanelContent } from "../ui/pagePanel"
 
 /** What the pages of home get from the window. */
 export interface PageProps {

@@ -3,6 +3,8 @@ import { Check, Group } from "../../ui/Form"
 import { Question } from "../../ui/Question"
 import { useAnswer } from "../../ui/useAnswer"
 import { editHost } from "../../vault/home"
+import { useHosts } from "../../vault/hosts/store"
+import { useKeys } from "../../vault/keys/store"
 import { ForAgent } from "./ForAgent"
 import { Way, sayFor } from "./Way"
 import { type Secret, giveSecret, replacesSaved } from "./secrets"
@@ -27,6 +29,8 @@ const dots = (length: number) => "•".repeat(Math.min(length, 32))
 
 /** Asks for a password, passphrase or code that isn't in the vault, or that was rejected. */
 export function SignIn({ pane, secret, steps, message, notice, connect, giveUp }: SignInProps) {
+  useHosts()
+  useKeys() // the title names what they contain
   const { what, whose, length, host, rejected, canSave } = secret
   const [typed, setTyped] = useAnswer<string | null>("typed", null)
   const [keep, setKeep] = useAnswer("keep", () => replacesSaved(secret))

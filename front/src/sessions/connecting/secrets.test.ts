@@ -106,3 +106,14 @@ test("a one-time code isn’t saved", () => {
     rejected: null,
   })
 })
+
+test("a question for a password names its identity and host as they are called now", () => {
+  const wanted = (hostId: string) =>
+    missingSecret({ connectionId: "", hostId, secret: "password", keyId: null })!
+  const secrets = [wanted("known"), wanted("plain")]
+  const { identities } = useKeys.getState()
+  const identity = { ...identities.get("identity")!, username: "deploy" }
+  useKeys.setState({ identities: new Map([["identity", identity]]) })
+  useHosts.setState(({ hosts }) => ({ hosts: new Map([...hosts, host("plain", { username: "root" })]) }))
+  expect(secrets.map(({ whose }) => whose)).toEqual(["deploy@known", "root@plain"])
+})

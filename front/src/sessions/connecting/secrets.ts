@@ -14,8 +14,9 @@ import { jumpHostsOf } from "../../vault/hosts/route"
 /** A password or passphrase that the vault doesn't have, or that was rejected. */
 export interface Secret {
   what: "Password" | "Passphrase" | "Code"
-  /** The account, key or identity it belongs to, as in "Password for deploy@mail". */
-  whose: string
+  /** The account, key or identity it belongs to, as in "Password for deploy@mail". The user may edit that while the
+   *  question is open. */
+  readonly whose: string
   host: Host
   /** The identity that was chosen for this connection, if any. */
   as: string | undefined
@@ -147,10 +148,13 @@ function findSecret({ hostId, secret, keyId }: SecretWanted, chosen: ConnectAs):
     const identity = identities.get(host.identityId ?? "")
     return identity ? identityPassword(identity, host, as) : null
   }
-  const { username, name, passwordLength: length = 0, passwordTyped } = host
+  const { passwordLength: length = 0, passwordTyped } = host
   return {
     what: "Password",
-    whose: `${username}@${name}`,
+    get whose() {
+      const { username, name } = useHosts.getState().hosts.get(host.id) ?? host
+      return `${username}@${name}`
+    },
     ...{ host, as, length, canSave: true },
     rejected: length ? (passwordTyped ? "typed" : "stored") : null,
     change: (password) => changeHostPassword(host.id, password),
@@ -172,7 +176,10 @@ function identityPassword(identity: EntrySummary, host: Host, as: string | undef
   const isIdentitys = !identity.hasPassword && !length
   return {
     what: "Password",
-    whose: isIdentitys ? `the identity ${identity.label}` : `${identity.username}@${host.name}`,
+    get whose() {
+      const { label, username } = useKeys.getState().identities.get(identity.entryId) ?? identity
+      return isIdentitys ? `the identity ${label}` : `${username}@${host.name}`
+    },
     ...{ host, as, length },
     rejected: untried.get(idOf("Password", host.id, as))?.isTyped ? "typed" : isIdentitys ? null : "stored",
     // The host's own password may be that of another account than the one that was chosen.

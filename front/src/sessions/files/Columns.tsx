@@ -1,7 +1,8 @@
-import { type MouseEvent, useEffect, useState } from "react"
+import { useEffect, useState } from "react"
 
 import type { FileEntry } from "../../backend"
 import { shortMoment, sizeText } from "../../ui/text"
+import { titleIfCut } from "../../ui/titleIfCut"
 import { plainName } from "../../ui/paths"
 import { FileName } from "./FileName"
 import type { Folder } from "./folder"
@@ -49,24 +50,19 @@ function LinkTarget({ folder, entry }: { folder: Folder; entry: FileEntry }) {
   return <span className="target"> → {isSelected && plainName(target, 1000)}</span>
 }
 
-/** Shows a name in a tooltip if there isn't enough room for it. Otherwise it would only cover the next rows. */
-function titleIfCut({ currentTarget: cell }: MouseEvent<HTMLElement>) {
-  const isCut = [...cell.children].some(({ scrollWidth, clientWidth }) => scrollWidth > clientWidth)
-  cell.title = isCut ? cell.textContent : ""
-}
-
 interface CellsProps {
   folder: Folder
   entry: FileEntry
-  isNamed: boolean
+  /** Set while this entry is being renamed or created. */
+  naming: FileEntry | null
 }
 
-export function Cells({ folder, entry, isNamed }: CellsProps) {
+export function Cells({ folder, entry, naming }: CellsProps) {
   const { isDir, size, modified, owner, uid, permissions } = entry
   return (
     <>
-      {isNamed ? (
-        <NameField entry={entry} done={(name) => folder.name(name)} />
+      {naming ? (
+        <NameField entry={naming} done={(name) => folder.name(name)} />
       ) : (
         <span className="name" onMouseEnter={titleIfCut}>
           <FileName entry={entry} />

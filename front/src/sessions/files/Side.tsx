@@ -131,7 +131,9 @@ export function Side({
           path !== null && !rows.length && !isNew && !doing && <p className="empty">This folder is empty</p>
         }
       >
-        {(entry) => <Cells folder={folder} entry={entry} isNamed={entry.name === naming?.name} />}
+        {(entry) => (
+          <Cells folder={folder} entry={entry} naming={entry.name === naming?.name ? naming : null} />
+        )}
       </List>
       {typed && (
         <p className="typed" role="status">

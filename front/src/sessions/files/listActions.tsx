@@ -117,7 +117,7 @@ export function listActions(tab: SessionTab, side: SideName, isConnected: boolea
           keys: "F5",
           act: () => copyTo({ pane: id, side, entries }, id, otherSide[side]),
         },
-      one && { label: "Rename", keys: "F2", act: () => folder.use.setState({ naming: one }) },
+      one && { label: "Rename", keys: "F2", act: () => folder.use.setState({ naming: { ...one } }) },
       !!entries.length && side === "remote" && { label: "Permissions", act: () => changePermissions(tab) },
       ...archiving(id, side),
       !!entries.length && { label: "Delete", keys: "Delete", act: () => askToRemove(tab, side) },

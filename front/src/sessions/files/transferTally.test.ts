@@ -31,6 +31,16 @@ const job = (jobId: string, status: JobStatus, transferredBytes = 0, more: Parti
   ...more,
 })
 
+test("a link that was to be replaced with the others fails for a reason that users understand", () => {
+  const tally = new Tally()
+  tally.addFolder(folder)
+  const errorMessage = "Invalid input: Refusing to upload through a symbolic link: /srv/images/1"
+  tally.update(job("1", "failed", 0, { errorMessage }))
+  expect([...tally.rows.get("images")!.failures.values()]).toMatchObject([
+    { reason: "A file can’t replace a link" },
+  ])
+})
+
 test("a folder is one line, whatever the states of its files", () => {
   const tally = new Tally()
   tally.addFolder(folder)

@@ -1,9 +1,8 @@
-import { useState } from "react"
-
 import type { ForwardSpec } from "../../backend"
 import { Choice, Field } from "../../ui/Form"
 import { Panel } from "../../ui/Panel"
 import { plain } from "../../ui/text"
+import { useAnswer } from "../../ui/useAnswer"
 import { useDraft } from "../../ui/useDraft"
 import { saveForwards } from "../../vault/hosts/changeHost"
 import { useHosts } from "../../vault/hosts/store"
@@ -23,7 +22,7 @@ interface ForwardEditorProps {
 
 export function ForwardEditor({ hostId: first, spec, saved, close }: ForwardEditorProps) {
   const hosts = useHosts(({ hosts }) => hosts)
-  const [hostId, setHostId] = useState(first)
+  const [hostId, setHostId] = useAnswer("hostId", first)
   const { draft, change } = useDraft<ForwardDraft>({ ...blankForward, ...spec })
   const taken = useTakenPorts(spec?.localPort)
   const host = hosts.get(hostId)

@@ -3,6 +3,7 @@ import type { Action, Actions } from "../../ui/actions"
 import { List, RowButton } from "../../ui/List"
 import { State } from "../../ui/State"
 import { plain } from "../../ui/text"
+import { titleIfCut } from "../../ui/titleIfCut"
 import { useAction } from "../../ui/useAction"
 import { type ForwardLine, type HostLine, type Line, addressHere, targetOf } from "./lines"
 import { removeForward } from "./remove"
@@ -155,7 +156,7 @@ function ForwardCells({ spec, hostName, stopped, sticks, error }: ForwardLine) {
   const why = plain(error ?? "", 1000)
   return (
     <>
-      <span>{plain(spec.name ?? "") || `Port ${spec.targetPort}`}</span>
+      <span onMouseEnter={titleIfCut}>{plain(spec.name ?? "") || `Port ${spec.targetPort}`}</span>
       <code>{addressHere(spec)}</code>
       <span className={why && "failed"} title={why}>
         {why || target.filter(Boolean).join(", ")}

@@ -1,7 +1,7 @@
 import { useMemo, useState } from "react"
 
 import type { ForwardSpec } from "../../backend"
-import { PanelInputContext, usePanel } from "../../ui/usePanel"
+import { PanelInputContext, pagePanel } from "../../ui/pagePanel"
 import { useHosts } from "../../vault/hosts/store"
 import { ForwardEditor } from "./ForwardEditor"
 import { ForwardList } from "./ForwardList"
@@ -14,15 +14,17 @@ interface Editing {
   spec?: ForwardSpec
 }
 
+const panel = pagePanel<Editing>("Forwards")
+
 /** Lists the port forwards of all hosts. */
 export function ForwardsPage() {
   const hosts = useHosts(({ hosts }) => hosts)
   const running = useForwards()
   const lines = useMemo(() => linesOf(hosts, running), [hosts, running])
   const [last, setLast] = useState("")
-  const { shown, open, close, input } = usePanel<Editing>()
+  const { shown, input, close } = panel.use()
   const chosen = lines.find(({ key }) => key === last) ?? lines[0]
-  const add = () => open({ hostId: chosen?.hostId ?? (hosts.size === 1 ? [...hosts.keys()][0]! : "") })
+  const add = () => panel.open({ hostId: chosen?.hostId ?? (hosts.size === 1 ? [...hosts.keys()][0]! : "") })
 
   return (
     <div className="page">
@@ -30,13 +32,12 @@ export function ForwardsPage() {
         lines={lines}
         chosen={chosen}
         choose={({ key }) => setLast(key)}
-        edit={({ hostId, spec }) => open({ hostId, spec })}
+        edit={({ hostId, spec }) => panel.open({ hostId, spec })}
         add={add}
       />
-      <PanelInputContext value={input}>
+      <PanelInputContext key={input.key} value={input}>
         {shown && (
           <ForwardEditor
-            key={`${shown.hostId} ${shown.spec?.id}`}
             {...shown}
             saved={(made, hostId) => setLast(forwardKey(hostId, made))}
             close={close}

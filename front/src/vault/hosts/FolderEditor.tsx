@@ -1,7 +1,6 @@
-import { useState } from "react"
-
 import { Field, NameOf } from "../../ui/Form"
 import { Panel } from "../../ui/Panel"
+import { useAnswer } from "../../ui/useAnswer"
 import { FolderSelect } from "./FolderSelect"
 import { saveFolder } from "./folders"
 import { removeFolder } from "./remove"
@@ -16,8 +15,8 @@ interface FolderEditorProps {
 
 export function FolderEditor({ id, aside, close }: FolderEditorProps) {
   const folder = useHosts(({ folders }) => (id ? folders.get(id) : undefined))
-  const [name, setName] = useState(folder?.name ?? "")
-  const [parentId, setParentId] = useState(folder?.parentId ?? null)
+  const [name, setName] = useAnswer("name", folder?.name ?? "")
+  const [parentId, setParentId] = useAnswer("parentId", folder?.parentId ?? null)
 
   const save = async () => {
     if (!name.trim()) throw "Enter a name for the folder."

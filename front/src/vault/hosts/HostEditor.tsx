@@ -1,9 +1,8 @@
-import { useLayoutEffect, useState } from "react"
-
 import { Field, Group, Notes, Port } from "../../ui/Form"
 import { Panel } from "../../ui/Panel"
+import { useAnswer } from "../../ui/useAnswer"
 import { useDraft } from "../../ui/useDraft"
-import { makeKey } from "../keys/newKey"
+import { type NewKey, makeKey } from "../keys/newKey"
 import { missingFrom } from "../keys/store"
 import { FolderSelect } from "./FolderSelect"
 import { HostKeyFacts } from "./HostKeyFacts"
@@ -15,7 +14,7 @@ import { signInWithKey, userOn } from "./signIn"
 import { readHost } from "./changeHost"
 import { type HostDraft, draftOf, losesPassword, saveHost } from "./saveHosts"
 import { useHosts } from "./store"
-import { panelInput, useHostsView } from "./view"
+import { useHostsView } from "./view"
 
 const blank: HostDraft = {
   name: "",
@@ -52,12 +51,10 @@ export function HostEditor(props: HostEditorProps) {
   const { id, address = "", folderId = null, aside, close, openHost, saved } = props
   const hosts = useHosts(({ hosts }) => hosts)
   const host = id ? hosts.get(id) : undefined
-  const [before] = useState(panelInput.host)
-  const begin = before?.draft ?? (host ? draftOf(host) : { ...blank, folderId, ...parseAddress(address) })
+  const begin = host ? draftOf(host) : { ...blank, folderId, ...parseAddress(address) }
   const rest = async () => ({ notes: (await readHost(id!)).notes ?? "" })
-  const { draft, change: set, error } = useDraft(begin, id && begin.notes === undefined ? rest : undefined)
-  const [newKey, setNewKey] = useState(before?.newKey ?? null)
-  useLayoutEffect(() => void (panelInput.host = { draft, newKey }), [draft, newKey])
+  const { draft, change: set, error } = useDraft(begin, id ? rest : undefined)
+  const [newKey, setNewKey] = useAnswer<NewKey | null>("newKey", null)
 
   const save = async () => {
     const address = parseAddress(draft.host)
@@ -92,7 +89,7 @@ export function HostEditor(props: HostEditorProps) {
       <Field label="Address">
         <input
           ref={(field) => field?.setCustomValidity(wrongIn(draft))}
-          autoFocus={!before && !aside}
+          autoFocus={!aside}
           spellCheck={false}
           placeholder="user@host:port"
           value={draft.host}

@@ -3,7 +3,7 @@ import { useEffect } from "react"
 import type { Actions } from "../../ui/actions"
 import { enterPanel } from "../../ui/keyboard"
 import { chooseBackup, useFirstBackup } from "../../start/backup"
-import { PanelInputContext } from "../../ui/usePanel"
+import { PanelInputContext } from "../../ui/pagePanel"
 import type { PageProps } from "../../workspace/pages"
 import { RestoreBackup } from "../backup/RestoreBackup"
 import { FromOpenSsh } from "../openssh/FromOpenSsh"
@@ -17,7 +17,7 @@ import { removeFolder, removeHosts } from "./remove"
 import { duplicateHost } from "./saveHosts"
 import { useHosts } from "./store"
 import { type Line, idOf } from "./tree"
-import { type ListView, closePanel, noteInput, openPanel, panelInput, setPanel, useHostsView } from "./view"
+import { type ListView, hostsPanel, openPanel, useHostsView } from "./view"
 
 const restore = async () => {
   const path = await chooseBackup()
@@ -55,26 +55,29 @@ export function HostsPage({
   shareWithAgents,
 }: PageProps) {
   const { hosts, folders, unreadable, error, loading } = useHosts()
-  const { editing, ...view } = useHostsView()
+  const view = useHostsView()
+  const { shown: editing, input, close } = hostsPanel.use()
   const { isShown: isImporting } = useImport()
 
-  useEffect(noteInput, []) // a page that was loaded again has lost what it had
   // Without any hosts, the form for a new one opens.
   useEffect(() => {
     const { path } = useFirstBackup.getState()
     useFirstBackup.setState({ path: null })
-    if (path) setPanel({ kind: "backup", id: path })
+    if (path) openPanel({ kind: "backup", id: path })
     else if (isImporting || loading || editing || error || unreadable.length) return
     else if (!hosts.size && !folders.size) create()
   }, [loading])
+  // When the page is shown again, keys go to the list.
+  const leave = () => hostsPanel.use.setState(({ shown }) => ({ shown: shown && { ...shown, aside: true } }))
+  useEffect(() => leave, [])
 
   /** The panel follows the selected line, unless unsaved changes in it would be lost. */
   const changeView = (change: Partial<ListView>) => {
     useHostsView.setState(change)
     const { chosen: id } = change
-    if (!editing?.id || id === undefined || id === editing.id || panelInput.isChanged) return
+    if (!editing?.id || id === undefined || id === editing.id || input.isChanged) return
     const kind = hosts.has(id) ? "host" : folders.has(id) && "folder"
-    setPanel(kind ? { kind, id, aside: true } : null)
+    openPanel(kind ? { kind, id, aside: true } : null)
   }
   const chosenFolder = folders.has(view.chosen) ? view.chosen : null
   const more = (line: Line | undefined): Actions[] => [
@@ -109,7 +112,6 @@ export function HostsPage({
     ],
   ]
   if (isImporting && !editing) return <ImportPage />
-  const close = () => closePanel(editing)
   return (
     <div className="page">
       <HostList
@@ -131,19 +133,16 @@ export function HostsPage({
           </>
         }
       />
-      <PanelInputContext value={panelInput}>
+      <PanelInputContext key={input.key} value={input}>
         {editing?.kind === "host" && (
           <HostEditor
-            key={editing.id ?? editing.address}
             {...editing}
             close={close}
             openHost={(id) => (editing.tab ? openHostIn(editing.tab, id) : openHost(id))}
           />
         )}
-        {editing?.kind === "folder" && <FolderEditor key={editing.id} {...editing} close={close} />}
-        {editing?.kind === "backup" && (
-          <RestoreBackup key={editing.id} userId={userId} path={editing.id!} close={close} />
-        )}
+        {editing?.kind === "folder" && <FolderEditor {...editing} close={close} />}
+        {editing?.kind === "backup" && <RestoreBackup userId={userId} path={editing.id!} close={close} />}
       </PanelInputContext>
     </div>
   )

@@ -1,7 +1,7 @@
 import { useContext } from "react"
 
+import { PanelInputContext } from "../../ui/pagePanel"
 import { plain } from "../../ui/text"
-import { PanelInputContext } from "../../ui/usePanel"
 import { FindLine } from "./FindLine"
 import { useHosts } from "./store"
 
@@ -15,7 +15,7 @@ interface JumpHostsProps {
 /** The jump hosts, in the order in which they are connected to. */
 export function JumpHosts({ value, change, target }: JumpHostsProps) {
   const hosts = useHosts(({ hosts }) => hosts)
-  const input = useContext(PanelInputContext)
+  const input = useContext(PanelInputContext)!
   const remove = (id: string) => {
     input.isChanged = true
     change(value.filter((other) => other !== id))

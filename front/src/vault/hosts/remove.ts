@@ -5,7 +5,7 @@ import { deleteFolder } from "./folders"
 import { addressOf } from "./search"
 import { deleteHosts } from "./saveHosts"
 import { type Folder, type Host, useHosts } from "./store"
-import { setPanel, useHostsView } from "./view"
+import { hostsPanel } from "./view"
 
 export const hostsThat = (test: (host: Host) => boolean) =>
   [...useHosts.getState().hosts.values()].filter(test)
@@ -13,7 +13,7 @@ export const namesOf = (hosts: Host[]) => firstOf(hosts.map(({ name }) => name))
 
 /** Closes the panel of a deleted host or folder. */
 const close = (id: string) => {
-  if (useHostsView.getState().editing?.id === id) setPanel(null)
+  if (hostsPanel.use.getState().shown?.id === id) hostsPanel.show(null)
 }
 
 /** What is deleted together with hosts, in a sentence. */

@@ -6,6 +6,7 @@ import { Line } from "../../ui/Line"
 import { Panel } from "../../ui/Panel"
 import { exactTime, plain } from "../../ui/text"
 import { useAction } from "../../ui/useAction"
+import { useAnswer } from "../../ui/useAnswer"
 import { certificateChange } from "./certificate"
 import { exportKeys } from "./exportKeys"
 import { removeKey } from "./remove"
@@ -15,17 +16,14 @@ import { useFound } from "./useFound"
 export function KeyDetails({ id, close }: { id: string; close: () => void }) {
   const key = useKeys(({ keys }) => keys.get(id))!
   const [data, setData] = useState<EntryData | null>(null)
-  const [label, setLabel] = useState(key.label)
-  const [certificate, setCertificate] = useState("")
+  const [label, setLabel] = useAnswer("label", key.label)
+  const [typed, setTyped] = useAnswer<string | null>("certificate", null)
   const [exported, setExported] = useState("")
   const { run, errorAt } = useAction()
+  const certificate = typed ?? data?.certificate ?? ""
 
   useEffect(() => {
-    run(async () => {
-      const data = await call("vm_get_entry_data", { entryId: id, includeSensitive: false })
-      setData(data)
-      setCertificate(data.certificate ?? "")
-    })
+    run(async () => setData(await call("vm_get_entry_data", { entryId: id, includeSensitive: false })))
   }, [])
 
   const save = async () => {
@@ -77,7 +75,7 @@ export function KeyDetails({ id, close }: { id: string; close: () => void }) {
           spellCheck={false}
           className="mono"
           value={certificate}
-          onChange={(event) => setCertificate(event.target.value)}
+          onChange={(event) => setTyped(event.target.value)}
         />
       </Field>
       <CertificateText text={certificate} />

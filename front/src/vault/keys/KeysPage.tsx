@@ -4,9 +4,9 @@ import type { EntrySummary } from "../../backend"
 import { enterPanel } from "../../ui/keyboard"
 import { List } from "../../ui/List"
 import { Panel } from "../../ui/Panel"
+import { PanelInputContext, pagePanel } from "../../ui/pagePanel"
 import { plain } from "../../ui/text"
 import { useDraft } from "../../ui/useDraft"
-import { PanelInputContext, usePanel } from "../../ui/usePanel"
 import { UnreadableEntries } from "../Unreadable"
 import { IdentityEditor } from "./IdentityEditor"
 import { KeyDetails } from "./KeyDetails"
@@ -16,41 +16,53 @@ import { removeIdentity, removeKey } from "./remove"
 import { useKeys } from "./store"
 import "./Keys.css"
 
-type Kind = "key" | "identity"
+/** What each list contains, which is also its id. */
+type Kind = "keys" | "identities"
 /** A key or an identity by its id, or a new one. */
 interface Shown {
   kind: Kind
   id: string | null
 }
 
+const panel = pagePanel<Shown>("Keys")
+const { open } = panel
+
 export function KeysPage() {
   const { keys, identities, unreadable, error } = useKeys()
-  const { shown, open, close, input } = usePanel<Shown>()
+  const { shown, input, close } = panel.use()
   /** The last selected item in each list. */
-  const [last, setLast] = useState({ key: "", identity: "" })
+  const [last, setLast] = useState({ keys: "", identities: "", ...(shown?.id && { [shown.kind]: shown.id }) })
+  /** The list that was last used. Only this one shows what is selected. */
+  const [inUse, setInUse] = useState(shown?.kind ?? "keys")
   const add = (kind: Kind) => () => open({ kind, id: null })
   const choose = (kind: Kind) => (id: string) => {
     setLast({ ...last, [kind]: id })
-    if (!input.isChanged) open({ kind, id })
+    setInUse(kind)
+    if (!panel.use.getState().input.isChanged) open({ kind, id })
   }
   const edit = (kind: Kind) => async (id: string) => {
     if (await open({ kind, id })) enterPanel()
   }
   const added = (id: string) => {
     close()
-    choose("key")(id)
+    choose("keys")(id)
   }
   const closeOf = ({ entryId }: EntrySummary) => shown?.id === entryId && close()
 
   return (
     <div className="page">
-      <div className="keys">
+      <div
+        className="keys"
+        onFocus={({ target }) =>
+          setInUse((before) => (target.closest("[role=listbox]")?.id as Kind) ?? before)
+        }
+      >
         <header className="head">
           <h2>Keys</h2>
           <span className="about">SSH keys and identities for signing in to hosts</span>
           <div className="buttons">
-            <button onClick={add("identity")}>New identity</button>
-            <button className="main" onClick={add("key")}>
+            <button onClick={add("identities")}>New identity</button>
+            <button className="main" onClick={add("keys")}>
               New key
             </button>
           </div>
@@ -58,56 +70,60 @@ export function KeysPage() {
         {error && <p role="alert">{error}</p>}
         <UnreadableEntries entries={unreadable} />
         <Entries
+          id="keys"
           label="Keys"
           entries={keys}
-          last={last.key}
-          choose={choose("key")}
-          edit={edit("key")}
+          last={last.keys}
+          isInUse={inUse === "keys"}
+          choose={choose("keys")}
+          edit={edit("keys")}
           remove={(key) => removeKey(key, () => closeOf(key))}
         />
         <h2 className="list-title">Identities</h2>
         <Entries
+          id="identities"
           label="Identities"
           entries={identities}
-          last={last.identity}
-          aside
-          choose={choose("identity")}
-          edit={edit("identity")}
+          last={last.identities}
+          isInUse={inUse === "identities"}
+          choose={choose("identities")}
+          edit={edit("identities")}
           remove={(identity) => removeIdentity(identity, () => closeOf(identity))}
         />
       </div>
-      <PanelInputContext value={input}>
-        {shown?.kind === "key" && !shown.id && <AddKey added={added} close={close} />}
-        {shown?.kind === "key" && shown.id && keys.has(shown.id) && (
-          <KeyDetails key={shown.id} id={shown.id} close={close} />
+      <PanelInputContext key={input.key} value={input}>
+        {shown?.kind === "keys" && !shown.id && <AddKey added={added} close={close} />}
+        {shown?.kind === "keys" && shown.id && keys.has(shown.id) && (
+          <KeyDetails id={shown.id} close={close} />
         )}
-        {shown?.kind === "identity" && <IdentityEditor key={shown.id} id={shown.id} close={close} />}
+        {shown?.kind === "identities" && <IdentityEditor id={shown.id} close={close} />}
       </PanelInputContext>
     </div>
   )
 }
 
 interface EntriesProps {
+  id: Kind
   label: string
   entries: ReadonlyMap<string, EntrySummary>
   /** The id of the last selected item. */
   last: string
-  /** Whether the other list gets the focus when nothing else has it. */
-  aside?: boolean
+  /** Whether this list was last used. */
+  isInUse: boolean
   /** Called with the id of the selected item. The panel shows it unless changes in it would be lost. */
   choose: (id: string) => void
   edit: (id: string) => unknown
   remove: (entry: EntrySummary) => unknown
 }
 
-function Entries({ label, entries, last, aside, choose, edit, remove }: EntriesProps) {
+function Entries({ id, label, entries, last, isInUse, choose, edit, remove }: EntriesProps) {
   const rows = [...entries.values()]
-  const chosen = entries.get(last) ?? rows[0]
+  const chosen = isInUse ? (entries.get(last) ?? rows[0]) : undefined
   return (
     <List
-      id={label.toLowerCase()}
+      id={id}
       label={label}
-      aside={aside}
+      aside={!isInUse}
       rows={rows}
       keyOf={({ entryId }) => entryId}
       chosen={chosen?.entryId ?? null}
@@ -118,7 +134,7 @@ function Entries({ label, entries, last, aside, choose, edit, remove }: EntriesP
           entry && { label: "Delete", keys: "Delete", act: () => remove(entry) },
         ],
       ]}
-      foot={!rows.length && <p className="quiet none">No {label.toLowerCase()} yet</p>}
+      foot={!rows.length && <p className="quiet none">No {id} yet</p>}
     >
       {(entry) => (
         <>

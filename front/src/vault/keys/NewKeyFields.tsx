@@ -4,6 +4,7 @@ import { call } from "../../backend"
 import { Choice, Field, Group, Secret } from "../../ui/Form"
 import { plain } from "../../ui/text"
 import { useAction } from "../../ui/useAction"
+import { useAnswer } from "../../ui/useAnswer"
 import { CertificateText } from "./KeyDetails"
 import { SecurityKeyPrompt } from "./SecurityKeyPrompt"
 import { type NewKey, chooseKeyFiles, sources } from "./newKey"
@@ -33,7 +34,7 @@ export function NewKeyFields({ value, change, ofHost }: NewKeyFieldsProps) {
 
 function ExistingKey({ value, change, ofHost }: NewKeyFieldsProps) {
   const { privateKey, passphrase, certificate, label } = value
-  const [fileName, setFileName] = useState("")
+  const [fileName, setFileName] = useAnswer("fileName", "")
   const format = useFound(privateKey, (content) => call("ssh_detect_key_format", { content }))
   const { run, error } = useAction()
 

@@ -48,6 +48,7 @@ export function FoundHosts({ hosts, unticked, taken, toggle }: FoundHostsProps) 
       <List
         id="found-hosts"
         label="Hosts"
+        aside={!hosts.length}
         rows={hosts}
         keyOf={({ name }) => name}
         chosen={chosen?.name ?? null}
