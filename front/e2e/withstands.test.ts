@@ -16,6 +16,8 @@ const output = [
   "%.0s" + "\\314\\201".repeat(40),
   "\\033]4;1;#123456\\a%.0s",
 ]
+/** The same as a file. */
+const longSequences = [`0;${"a@".repeat(200_000)}`, `4${";1;#123".repeat(200_000)}`]
 
 test.concurrent("the window stays responsive whatever a host prints", async () => {
   await using server = await Sshd.start()
@@ -30,8 +32,11 @@ test.concurrent("the window stays responsive whatever a host prints", async () =
       last = now
     }, 10)
   `)
-  for (const [index, text] of output.entries()) {
-    await app.strike(`printf '${text}' {1..3000}; printf '\\nround %s\\n' ${index}`, [keys.enter])
+  const file = join(server.folder, "sequences")
+  writeFileSync(file, longSequences.map((text) => `\x1b]${text}\x07`).join(""))
+  const commands = [...output.map((text) => `printf '${text}' {1..3000}`), `cat ${file}`]
+  for (const [index, command] of commands.entries()) {
+    await app.strike(`${command}; printf '\\nround %s\\n' ${index}`, [keys.enter])
     await app.sees(`round ${index}\n`)
   }
   expect(await app.run("return window.longest")).toBeLessThan(1000)

@@ -11,14 +11,28 @@
 namespace vostel::connect {
 namespace {
 
-/// Removes the characters that change the direction of a text, which could hide what it says.
-std::string without_directions(std::string_view text) {
+bool looks_blank(UChar32 character) {
+  constexpr std::u32string_view others = U"\u115F\u1160\u2800\u3164\uFFA0";
+  return u_isUWhiteSpace(character) || others.contains(static_cast<char32_t>(character));
+}
+
+/// Removes the characters that change the direction of a text, which could hide what it says. Nor can the
+/// text end its own quotation, or move away from it with blanks.
+std::string contained(std::string_view text) {
   std::string left;
   for (int32_t at = 0, end = static_cast<int32_t>(text.size()); at < end;) {
     int32_t begin = at;
     UChar32 character;
     U8_NEXT(text.data(), at, end, character);
-    if (!u_hasBinaryProperty(character, UCHAR_BIDI_CONTROL)) left += text.substr(begin, at - begin);
+    auto is = [&](UProperty property) { return u_hasBinaryProperty(character, property); };
+    bool after_space = left.ends_with(' ');
+    if (is(UCHAR_BIDI_CONTROL) || (after_space && is(UCHAR_DEFAULT_IGNORABLE_CODE_POINT))) continue;
+    if (looks_blank(character))
+      left += after_space ? "" : " ";
+    else if (is(UCHAR_QUOTATION_MARK))
+      left += '\'';
+    else
+      left += text.substr(begin, at - begin);
   }
   return left;
 }
@@ -26,16 +40,14 @@ std::string without_directions(std::string_view text) {
 }  // namespace
 
 std::string host_words(std::string_view words, size_t limit) {
-  auto text = without_directions(valid_text(std::string(words)));
-  auto printable = vault::printable_prefix(text, text.size());
+  auto text = valid_text(std::string(words));
+  auto printable = contained(vault::printable_prefix(text, text.size()));
   auto first = vault::printable_prefix(trimmed(printable), limit);
   return std::string(trimmed(first));
 }
 
 std::string host_message(std::string words, size_t limit) {
   std::ranges::replace_if(words, [](char c) { return c == '\n' || c == '\r' || c == '\t'; }, ' ');
-  auto both_blank = [](char left, char right) { return left == ' ' && right == ' '; };
-  words.erase(std::ranges::unique(words, both_blank).begin(), words.end());
   return host_words(words, limit);
 }
 

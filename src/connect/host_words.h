@@ -7,7 +7,8 @@
 namespace vostel::connect {
 
 /// Cleans a host's text for display: at most `limit` characters of valid text, without control characters or
-/// those that change its direction, and without white space at both ends.
+/// those that change its direction, and without white space at both ends. Between words there is one space,
+/// and all quotation marks are "'".
 std::string host_words(std::string_view words, size_t limit);
 
 /// The same for a text of several lines, which become one.

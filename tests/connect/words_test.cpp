@@ -33,6 +33,7 @@ TEST(EndReasons, DescribeWhyAConnectionEnded) {
 TEST(HostWords, AreSafeToDisplayAndKeepTheirEnd) {
   EXPECT_EQ(host_words(" Log\u202Eged\x1b \u05D0\u2069 in", 8), "Logged \u05D0");
   EXPECT_EQ(host_quote("Two\n lines"), "Two lines");
+  EXPECT_EQ(host_quote("Bye.”\u2003\u200B\u2800 \u3164“Don’t \"go\""), "Bye.' 'Don't 'go'");
   std::string rules;
   for (int i = 0; i < 100; ++i) rules += "Nür für Befugte. ";
   auto quote = host_quote(rules + "Locked until 18:00.");

@@ -50,6 +50,16 @@ bool says_something(std::string_view line) {
   return false;
 }
 
+bool is_account_name(std::string_view name) {
+  for (int32_t at = 0, end = static_cast<int32_t>(name.size()); at < end;) {
+    UChar32 character;
+    U8_NEXT(name.data(), at, end, character);
+    if (!u_isalnum(character) && (character > '~' || !std::string_view("-_.+@$\\").contains(char(character))))
+      return false;
+  }
+  return !name.empty();
+}
+
 }  // namespace
 
 Result<std::string> posix_quote(std::string_view value) {
@@ -175,6 +185,8 @@ Task<Result<void, RemoteFailure>> RemoteProgram::answer_prompt(std::string accou
     co_return failed(RemoteFault::asked_more,
                      "sudo asks a second question, such as for a one-time code, which vostel cannot answer.");
   if (prompt_.password.empty()) co_return failed(RemoteFault::password_wanted, "A password is needed");
+  // The user reads this name in our question, so a host mustn't put a sentence there.
+  if (prompt_.account != account && !is_account_name(account)) account = "another account";
   if (!prompt_.account.empty() && prompt_.account != account)
     co_return std::unexpected(RemoteFailure{RemoteFault::other_account,
                                             fmt::format("sudo requires the password of {}.", account), false,

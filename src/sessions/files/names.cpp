@@ -13,7 +13,9 @@ std::string_view without_slashes(std::string_view folder) {
 }
 
 bool is_name(std::string_view name) {
-  return !name.empty() && name.find_first_of(std::string_view("/\0", 2)) == name.npos;
+  constexpr size_t most_bytes = 1024;  // more than file systems allow
+  return !name.empty() && name.size() <= most_bytes &&
+         name.find_first_of(std::string_view("/\0", 2)) == name.npos;
 }
 
 bool has_name(std::string_view path, std::string_view name) {

@@ -68,13 +68,16 @@ TEST(RemoteCommand, AnswersAPasswordPromptOnce) {
     auto path = server.home() / "asker";
     std::ofstream(path) << asker;
     fs::permissions(path, fs::perms::owner_all);
-    auto run_with = [&](std::string password) {
-      PasswordPrompt prompt{random_marker("PROMPT"), SecureString(std::move(password))};
+    auto run_with = [&](std::string password, std::string account = {}) {
+      PasswordPrompt prompt{random_marker("PROMPT"), SecureString(std::move(password)), std::move(account)};
       return run_script(connection, "echo done", plenty, {"./asker " + prompt.format(), std::move(prompt)});
     };
     EXPECT_EQ(must(co_await run_with("secret")).output, "done\n");
     EXPECT_EQ((co_await run_with("wrong")).error().kind, Kind::password_refused);
     EXPECT_EQ((co_await run_with("")).error().kind, Kind::password_wanted);
+    // This program names no account, but "%p".
+    EXPECT_EQ((co_await run_with("secret", "alice")).error().account, "another account");
+    EXPECT_EQ(must(co_await run_with("secret", "another account")).output, "done\n");
   });
 }
 

@@ -178,7 +178,7 @@ function identityPassword(identity: EntrySummary, host: Host, as: string | undef
     what: "Password",
     get whose() {
       const { label, username } = useKeys.getState().identities.get(identity.entryId) ?? identity
-      return isIdentitys ? `the identity ${label}` : `${username}@${host.name}`
+      return isIdentitys ? `the identity ${label} on ${host.name}` : `${username}@${host.name}`
     },
     ...{ host, as, length },
     rejected: untried.get(idOf("Password", host.id, as))?.isTyped ? "typed" : isIdentitys ? null : "stored",

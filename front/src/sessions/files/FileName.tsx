@@ -5,7 +5,7 @@ import { plainName } from "../../ui/paths"
 const endLength = 12
 
 /** Matches what would look like nothing: control characters, and spaces beside them or at the ends. */
-const invisible = /( *[\0-\x1f]+ *|^ +| +$)/
+const invisible = /((?:(?<! ) +)?[\0-\x1f]+ *|^ +|(?<! ) +$)/
 
 /** As word processors show them. Many systems have no font for "␊" and "␉". */
 const signs: Record<string, string> = { " ": "·", "\t": "→", "\n": "¶" }

@@ -181,7 +181,7 @@ function RootPassword({ pane, wish, account }: RootPasswordProps) {
   const giveUp = () => closeQuestion(`${pane}-root`)
   return (
     <Question
-      title={`Password for ${account ? plain(account, 60) : metadata.username}@${title}`}
+      title={`Password for ${account ? `${plain(account, 60)} on ` : `${metadata.username}@`}${title}`}
       state="asks"
       main={{ label, act: become }}
       others={[{ label: "Cancel", keys: "Escape", act: giveUp }]}

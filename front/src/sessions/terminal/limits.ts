@@ -29,6 +29,10 @@ const heavy: IFunctionIdentifier[] = [
 const heavyEscapes: IFunctionIdentifier[] = [{ final: "c" }, { intermediates: "#", final: "8" }]
 const colourCommands = [4, 10, 11, 12, 104, 110, 111, 112] // each updates all colors of the screen
 
+/** In characters, and in numbers and values. All 256 colors take no more. */
+const longestColours = 10_000
+const mostColours = 2 * 256
+
 /** More links than a terminal can contain, except for long listings in columns. */
 const mostLinks = 50_000
 /** In characters, including the link's parameters. Longer links are ignored. */
@@ -56,7 +60,11 @@ export function limitWork(terminal: Terminal) {
     })
   for (const id of heavy) core.registerCsiHandler(id, breathe)
   for (const id of heavyEscapes) terminal.parser.registerEscHandler(id, breathe)
-  for (const id of colourCommands) terminal.parser.registerOscHandler(id, breathe)
+  for (const id of colourCommands)
+    terminal.parser.registerOscHandler(
+      id,
+      (colours) => colours.length > longestColours || colours.split(";").length > mostColours || breathe(),
+    )
   terminal.parser.registerOscHandler(8, (link) => link.length > longestLink)
   limitLinks(core)
 }

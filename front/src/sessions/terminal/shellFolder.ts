@@ -2,10 +2,15 @@ import type { Terminal } from "@xterm/xterm"
 
 import { plain } from "../../ui/text"
 
+/** The two parts of "deploy@web-1" exclude what follows them, so that a long title can't take minutes. */
+function folderInTitle(title: string) {
+  return /^[^\s@]+@[^\s:]+: ?([/~].*)/.exec(title)?.[1]
+}
+
 /** How shells report their folder: as a URL ("file://web-1/srv/shop"), or in the title ("deploy@web-1: /srv/shop"). */
 const reports: Record<number, (text: string) => string | undefined> = {
-  0: (title) => /^\S+@\S+: ?([/~].*)/.exec(title)?.[1],
-  2: (title) => /^\S+@\S+: ?([/~].*)/.exec(title)?.[1],
+  0: folderInTitle,
+  2: folderInTitle,
   7: (address) => {
     try {
       return decodeURIComponent(/^file:\/\/[^/]*(\/.*)/.exec(address)?.[1] ?? "")

@@ -235,10 +235,10 @@ test("a typed password is saved once the host has accepted it", async () => {
 test.each([
   ["is saved with the host", { whose: "mira@password", host: "secret", identity: "of others" }],
   ["is only remembered", { chosen: true, whose: "mira@password", identity: "of others" }],
-  ["becomes the identity’s if it has none", { whose: "the identity Me", identity: "secret" }],
+  ["becomes the identity’s if it has none", { whose: "the identity Me on password", identity: "secret" }],
   [
     "becomes the chosen identity’s if it has none",
-    { chosen: true, whose: "the identity Me", identity: "secret" },
+    { chosen: true, whose: "the identity Me on password", identity: "secret" },
   ],
 ] as const)("a password that is typed for an identity %s", async (_, expected) => {
   const { whose, identity, host, chosen } = { host: undefined, chosen: false, ...expected }

@@ -1,8 +1,10 @@
-import { expect, test, vi } from "vitest"
+import { afterEach, expect, test, vi } from "vitest"
 
 import { bridge } from "../../../stand-in/backend"
 import { call } from "../../backend"
-import { loadKeys, saveIdentity } from "./store"
+import { giveIdentityPassword, loadKeys, saveIdentity } from "./store"
+
+afterEach(() => void vi.restoreAllMocks())
 
 test("an identity that couldn't be saved isn't used", async () => {
   await loadKeys("me")
@@ -20,4 +22,28 @@ test("an identity that couldn't be saved isn't used", async () => {
 
   await expect(saveIdentity(null, { label: "new", username: "new" })).rejects.toBe("Disk full.")
   expect(unloaded).toHaveBeenCalledOnce()
+})
+
+test("loading the identities again doesn't undo a change that is under way", async () => {
+  await loadKeys("me")
+  const id = await saveIdentity(null, { label: "mira", username: "mira" })
+  const answer = bridge.invoke
+  const wait = (time: number) => new Promise((resolve) => setTimeout(resolve, time))
+  let isOpen = true // the back end closes an entry to change it
+  let loading: Promise<void> | undefined
+  vi.spyOn(bridge, "invoke").mockImplementation(async (command, args) => {
+    if (command === "vm_get_entry_data" && !isOpen) throw "Entry not found"
+    if (command === "vm_update_entry") {
+      isOpen = false
+      loading = loadKeys("me")
+      await wait(20)
+    }
+    if (command === "vm_load_identity_entries") await wait(40)
+    if (command === "vm_load_identity_entry") isOpen = true
+    return answer(command, args)
+  })
+  await giveIdentityPassword(id, "secret", false)
+  await loading
+  const { metadata } = await call("vm_get_entry_data", { entryId: id, includeSensitive: false })
+  expect(metadata.hasPassword).toBe(true)
 })

@@ -37,7 +37,7 @@ export const useKeys = create<Keys>(() => nothing)
 export async function loadKeys(userId: string): Promise<void> {
   if (useKeys.getState().userId !== userId) useKeys.setState({ ...nothing, userId }, true)
   const before = useKeys.getState()
-  const state = await openKeys(userId).catch((reason) => ({ error: String(reason) }))
+  const state = await inTurn(() => openKeys(userId)).catch((reason) => ({ error: String(reason) }))
   const now = useKeys.getState()
   if (now.userId !== userId) return
   if (now !== before) return loadKeys(userId) // as in `loadHosts`
