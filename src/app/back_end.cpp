@@ -133,8 +133,8 @@ struct BackEnd::States {
         connect::Connector::States{settings, hosts, vault, known_hosts,
                                    std::bind_front(connect::webauthn_sign_challenge, std::ref(hid_worker),
                                                    std::ref(security_key_prompts))});
-    auto& shown_files =
-        scope.make<sessions::FileSessions>(scope, sessions, connector, transfers, sessions::files_for_root);
+    auto& shown_files = scope.make<sessions::FileSessions>(scope, sessions, connector, network, transfers,
+                                                           sessions::files_for_root);
     show_files(shown_files, workspace);
     scope.make<sessions::WatchedCopies>(scope, events, transfers, sessions::files_of(sessions),
                                         edit_copies());

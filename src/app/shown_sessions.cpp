@@ -24,6 +24,12 @@ auto failure(const Error& why) {
   };
 }
 
+auto silent_in(workspace::Workspace& workspace) {
+  return [&workspace](const std::string& session, bool silent) {
+    (void)workspace.change(workspace::set_silent, session, silent);
+  };
+}
+
 }  // namespace
 
 workspace::Sessions shown_sessions(account::KeyManagerState& keys) {
@@ -82,7 +88,7 @@ void show_files(sessions::FileSessions& files, workspace::Workspace& workspace) 
       metadata.elevatedVia = state.elevatedVia;
     });
   };
-  files.watch({.began = began, .lost = failed, .failed = failed});
+  files.watch({.began = began, .silent = silent_in(workspace), .lost = failed, .failed = failed});
 }
 
 ShownAccount::ShownAccount(account::Scope& scope, account::KeyManagerState& keys,
@@ -92,8 +98,7 @@ ShownAccount::ShownAccount(account::Scope& scope, account::KeyManagerState& keys
   terminals.watch(
       {.began = [&workspace](auto& id) { workspace.session_changed(id, connected); },
        .ended = [&workspace](auto& id, auto& end) { workspace.session_changed(id, status_after(end)); },
-       .silent = [&workspace](auto& id,
-                              bool silent) { (void)workspace.change(workspace::set_silent, id, silent); },
+       .silent = silent_in(workspace),
        .failed = [&workspace](auto& id, auto& why) { workspace.session_changed(id, error, failure(why)); }});
 }
 

@@ -23,6 +23,10 @@ class Connection {
   /// The input with which it was opened.
   const ConnectInput& input() const { return input_; }
 
+  /// Where it leads, as in the host's entry at that time.
+  const std::string& hostname() const { return hostname_; }
+  uint16_t port() const { return port_; }
+
   /// The user name on the host.
   const std::string& username() const { return username_; }
 
@@ -52,6 +56,8 @@ class Connection {
   std::vector<std::unique_ptr<wire::ssh::Connection>> connections_;  ///< the host's own is last
   std::string context_;
   ConnectInput input_;
+  std::string hostname_;
+  uint16_t port_ = 0;
   std::string username_;
   std::vector<std::string> accounts_;
   Place place_{"", 0};

@@ -104,9 +104,8 @@ class PageAsker::Check {
                          fingerprint_);
     known_ = CO_TRY(co_await states_.known_hosts.load());
     confirmed_ = known_.is_confirmed(target_.place(), host_.serverFingerprint, fingerprint_);
-    auto stored = known_.expected_key(target_.place(), host_.serverFingerprint).transform([](const Pin& key) {
-      return key.fingerprint;
-    });
+    auto stored = known_.expected_key(target_.place(), host_.serverFingerprint, fingerprint_)
+                      .transform([](const Pin& key) { return key.fingerprint; });
     log_comparison(stored, fingerprint_);
 
     if (!stored)

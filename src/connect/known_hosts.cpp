@@ -41,22 +41,26 @@ json::value Pin::to_json() const {
                                    type.empty() ? std::nullopt : std::optional(type)});
 }
 
-const Pin* KnownHosts::pin(const Place& place, const std::optional<std::string>& stored) const {
+const Pin* KnownHosts::pin(const Place& place, const std::optional<std::string>& stored,
+                           std::string_view presented) const {
   if (auto found = pins.find(place.name()); found != pins.end()) return &found->second;
   auto found = pins.find(place.endpoint);
-  return found != pins.end() && found->second.fingerprint == stored ? &found->second : nullptr;
+  if (found == pins.end()) return nullptr;
+  auto& former = found->second;
+  bool is_its_own = former.fingerprint == stored || (former.confirmed && former.fingerprint == presented);
+  return is_its_own ? &former : nullptr;
 }
 
-std::optional<Pin> KnownHosts::expected_key(const Place& place,
-                                            const std::optional<std::string>& stored) const {
-  if (auto* known = pin(place, stored)) return *known;
+std::optional<Pin> KnownHosts::expected_key(const Place& place, const std::optional<std::string>& stored,
+                                            std::string_view presented) const {
+  if (auto* known = pin(place, stored, presented)) return *known;
   if (!stored) return {};
   return Pin{*stored};
 }
 
 bool KnownHosts::is_confirmed(const Place& place, const std::optional<std::string>& stored,
                               std::string_view fingerprint) const {
-  auto* known = pin(place, stored);
+  auto* known = pin(place, stored, fingerprint);
   return known && known->confirmed && known->fingerprint == fingerprint;
 }
 
@@ -85,8 +89,9 @@ bool KnownHosts::record_approval(const std::string& host_id, const std::string& 
 }
 
 bool KnownHosts::forget(const Place& place, const std::optional<std::string>& stored) {
-  size_t removed = pins.erase(place.name());
-  if (pin(place, stored)) removed += pins.erase(place.endpoint);
+  auto own = pins.extract(place.name());
+  size_t removed = !own.empty();
+  if (pin(place, stored, own ? own.mapped().fingerprint : "")) removed += pins.erase(place.endpoint);
   return removed +
          std::erase_if(approvals, [&](auto& approval) { return approval.second.endpoint == place.endpoint; });
 }

@@ -55,10 +55,13 @@ struct KnownHosts {
   bool incomplete = false;  ///< a file of them can't be read, so a host without a pin may be a known one
 
   /// Behind jump hosts, a pin may still be that of the address alone, from an earlier version. Then it may be
-  /// another server's, and counts only if it agrees with the host's entry.
-  const Pin* pin(const Place& place, const std::optional<std::string>& stored) const;
+  /// another server's, and counts only if it agrees with the host's entry, or if the user has confirmed it
+  /// and it's the key that the server has `presented`.
+  const Pin* pin(const Place& place, const std::optional<std::string>& stored,
+                 std::string_view presented = {}) const;
   /// The pin, or else the key with the fingerprint `stored`.
-  std::optional<Pin> expected_key(const Place& place, const std::optional<std::string>& stored) const;
+  std::optional<Pin> expected_key(const Place& place, const std::optional<std::string>& stored,
+                                  std::string_view presented = {}) const;
   /// Whether the user has confirmed this key on this device.
   bool is_confirmed(const Place& place, const std::optional<std::string>& stored,
                     std::string_view fingerprint) const;

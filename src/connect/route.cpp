@@ -94,6 +94,8 @@ class RouteWalk {
     result_->context_ = prefix(route_.back());
     for (auto& [target, credential] : route_)
       result_->accounts_.push_back(account_on(*target.host, target.username));
+    result_->hostname_ = route_.back().target.host->host;
+    result_->port_ = route_.back().target.host->port;
     result_->place_ = route_.back().target.place();
     co_return std::move(result_);
   }

@@ -11,10 +11,11 @@ constexpr std::string_view advice = "Connect to it once in vostel, then try agai
 
 }  // namespace
 
-std::optional<Pin> UnattendedAsker::expected_key(const KnownHosts& known, const HostKeyTarget& target) const {
+std::optional<Pin> UnattendedAsker::expected_key(const KnownHosts& known, const HostKeyTarget& target,
+                                                 std::string_view presented) const {
   auto& stored = target.host->serverFingerprint;
-  bool is_accepted = accepted_ == KnownKeys::pinned_or_stored || known.pin(target.place(), stored);
-  return is_accepted ? known.expected_key(target.place(), stored) : std::nullopt;
+  bool is_accepted = accepted_ == KnownKeys::pinned_or_stored || known.pin(target.place(), stored, presented);
+  return is_accepted ? known.expected_key(target.place(), stored, presented) : std::nullopt;
 }
 
 Task<std::optional<Pin>> UnattendedAsker::known_key(const HostKeyTarget& target) {
@@ -29,11 +30,12 @@ Task<Result<void>> UnattendedAsker::trust(const HostKeyTarget& target, const wir
   auto policy = settings_.host_key_policy();
   auto known = CO_TRY(co_await known_hosts_.load());
 
-  auto expected = expected_key(known, target);
+  auto expected = expected_key(known, target, fingerprint);
   if (!expected && policy == HostKeyPolicy::refuse) co_return unknown_key_refused(host, fingerprint);
   if (!expected)
     co_return fail(fmt::format("vostel has not seen the host key of \"{}\" yet. {}", host.name, advice));
-  if (expected->fingerprint != fingerprint)
+  met_other_key_ = expected->fingerprint != fingerprint;
+  if (met_other_key_)
     co_return fail(
         fmt::format("\"{}\" presents another host key than the one vostel trusts. Connect to it in "
                     "vostel to check the new key.",

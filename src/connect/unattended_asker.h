@@ -31,17 +31,20 @@ class UnattendedAsker final : public Asker {
 
   /// Whether the current server has responded.
   bool is_talking() const { return talking_; }
+  /// Whether a server presented another key than the known one.
+  bool met_other_key() const { return met_other_key_; }
   /// Whether the user could sign in by typing a password or passphrase.
   bool lacks_secret() const { return lacks_secret_; }
 
  private:
-  std::optional<Pin> expected_key(const KnownHosts& known, const HostKeyTarget& target) const;
+  std::optional<Pin> expected_key(const KnownHosts& known, const HostKeyTarget& target,
+                                  std::string_view presented = {}) const;
 
   KnownHostsStore& known_hosts_;
   settings::Settings settings_;
   PreparedHost chosen_;
   KnownKeys accepted_;
-  bool talking_ = false, lacks_secret_ = false;
+  bool talking_ = false, met_other_key_ = false, lacks_secret_ = false;
 };
 
 }  // namespace vostel::connect

@@ -98,7 +98,7 @@ struct SessionTab {
   int64_t createdAt;  ///< in seconds
   Nullable<PaneLayout> panes;
   bool unsaved = false;  ///< see Workspace::keep_unsaved()
-  bool silent = false;   ///< whether the host of a connected terminal doesn't respond
+  bool silent = false;   ///< whether the host of a connected session doesn't respond
 };
 BOOST_DESCRIBE_STRUCT(SessionTab, (),
                       (id, title, type, status, sshSessionId, sftpSessionId, hostId, metadata, createdAt,

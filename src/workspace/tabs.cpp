@@ -133,7 +133,8 @@ Changed<void> set_unsaved(Draft& draft, const std::string& id, bool unsaved) {
 
 Changed<void> set_silent(Draft& draft, const std::string& session, bool silent) {
   for (auto& [id, tab] : draft.state.tabs)
-    if (tab.sshSessionId == session && std::exchange(tab.silent, silent) != silent)
+    if ((tab.sshSessionId == session || tab.sftpSessionId == session) &&
+        std::exchange(tab.silent, silent) != silent)
       draft.tell(tab_updated, {tab});
   return {};
 }

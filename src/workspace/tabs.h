@@ -18,7 +18,7 @@ SessionTab new_tab(std::string id, CreateTabConfig config);
 Changed<SessionTab> create_tab(Draft& draft, const Key& window, CreateTabConfig config);
 Changed<SessionTab> update_tab(Draft& draft, const std::string& tab, TabUpdates updates);
 Changed<void> set_unsaved(Draft& draft, const std::string& tab, bool unsaved);
-/// Sets whether the host of a terminal is silent, in the tabs that show the session.
+/// Sets whether the host of a session is silent, in the tabs that show the session.
 Changed<void> set_silent(Draft& draft, const std::string& session, bool silent);
 /// Closes a tab with its panes. If `tab` is itself a pane, the other panes stay open.
 Changed<void> close_tab(Draft& draft, const std::string& tab);

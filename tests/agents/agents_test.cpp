@@ -73,6 +73,21 @@ TEST(Agents, ReportALostConnectionAndOpenANewOne) {
             "exit_code: 0\nstdout:\nagain\nstderr: (empty)\n");
 }
 
+TEST(Agents, OpenANewConnectionWhenTheHostDoesNotRespond) {
+  AgentPage page;
+  test::Relay network(page.server.port());
+  page.add_host("box", network.port());
+  page.connect("known");
+  page.connect_and_call("run_command", command("true"));
+  network.pull();
+  auto call = page.begin("run_command", command("echo again"));
+  auto asked = page.backend.next_payload("agents://prepare-host");
+  network.plug();
+  page.backend.call("agents_bridge_answer",
+                    {{"requestId", asked.at("requestId")}, {"value", json::object()}});
+  EXPECT_THAT(call.get().text, HasSubstr("again"));
+}
+
 TEST(Agents, AreToldToUseATerminalWhenAPasswordIsNotStored) {
   AgentPage page;
   page.add_host("box", page.server.port(), {{"authType", "password"}});
@@ -411,7 +426,12 @@ TEST(Agents, GoOnWhileTheirHostIsRenamed) {
   page.connect_and_call("run_command", command("true"));
   auto call = page.begin("run_command", command("touch begun; until [ -e end ]; do sleep 0.02; done; id"));
   while (!fs::exists(home / "begun")) std::this_thread::sleep_for(std::chrono::milliseconds(5));
-  json::object label{{"name", "New name"}, {"hostname", "127.0.0.1"}, {"port", page.server.port()}};
+  // An earlier version saved no way, and the user name of the host's entry although an identity signs in.
+  json::object label{{"name", "New name"},
+                     {"hostname", "127.0.0.1"},
+                     {"port", page.server.port()},
+                     {"way", ""},
+                     {"username", "of the identity"}};
   page.backend.call("agents_update_labels", {{"labels", {{"box", label}}}});
   std::ofstream(home / "end");
   EXPECT_THAT(call.get().text, HasSubstr("uid="));

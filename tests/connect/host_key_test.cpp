@@ -173,19 +173,22 @@ TEST_F(HostKeys, BelongToTheAddressBehindItsJumpHosts) {
   };
   Place address("localhost", server.port());
 
-  // An earlier version saved keys by address alone. One that agrees with the host's entry is still trusted.
-  must(run(
-      known_hosts().change([&](KnownHosts& known) { return known.pin_confirmed(address, fingerprint); })));
-  auto confirmed = host("box", server.port());
-  confirmed.host = "localhost";
-  confirmed.jumpHostIds = {"two"};
-  confirmed.serverFingerprint = fingerprint;
-  add(confirmed);
-  questions.clear();
-  EXPECT_EQ(error_of(to("box")), "");
-  EXPECT_EQ(kind_asked(), "");
-  call("host_forget_host_key", {{"hostname", "localhost"}, {"port", server.port()}, {"hostId", "box"}});
-  forget_host_key("localhost", server.port());
+  // An earlier version saved keys by address alone. The server's is still trusted, also if its user has
+  // accepted it for another host's entry.
+  for (auto& stored : {fingerprint, std::string("SHA256:old")}) {
+    must(run(
+        known_hosts().change([&](KnownHosts& known) { return known.pin_confirmed(address, fingerprint); })));
+    auto confirmed = host("box", server.port());
+    confirmed.host = "localhost";
+    confirmed.jumpHostIds = {"two"};
+    confirmed.serverFingerprint = stored;
+    add(confirmed);
+    questions.clear();
+    EXPECT_EQ(error_of(to("box")), "");
+    EXPECT_EQ(kind_asked(), "");
+    call("host_forget_host_key", {{"hostname", "localhost"}, {"port", server.port()}, {"hostId", "box"}});
+    EXPECT_FALSE(must(run(known_hosts().load())).pins.contains(address.name()));
+  }
 
   for (auto& [pinned_behind, stored, asked] : std::initializer_list<Case>{
            {"one", "", "firstUse"},

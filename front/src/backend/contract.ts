@@ -2787,7 +2787,7 @@ export interface SessionTab {
   panes: PaneLayout | null
   /** see Workspace::keep_unsaved() */
   unsaved: boolean
-  /** whether the host of a connected terminal doesn't respond */
+  /** whether the host of a connected session doesn't respond */
   silent: boolean
 }
 

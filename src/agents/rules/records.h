@@ -42,10 +42,10 @@ BOOST_DESCRIBE_STRUCT(HostLabel, (), (name, hostname, port, username, teamId, te
 /// Whether this is still the server for which the user has allowed something. Behind other jump hosts, the
 /// same address is another one.
 inline bool is_same_server(const HostLabel& was, const HostLabel& now) {
-  auto place = [](const HostLabel& host) {
-    return std::tie(host.hostname, host.port, host.username, host.teamId);
-  };
-  return place(was) == place(now) && (!was.way || was.way == now.way);
+  auto place = [](const HostLabel& host) { return std::tie(host.hostname, host.port, host.teamId); };
+  auto account = [](const HostLabel& host) { return std::tie(host.way, host.username); };
+  // Labels without a way have the user name of the host's entry, also if an identity signs in.
+  return place(was) == place(now) && (!was.way || account(was) == account(now));
 }
 
 struct FolderLabel {

@@ -41,6 +41,7 @@ Task<ToolResult> run_command(Toolbox& box, Agent agent, RunCommandArgs args) {
     auto result = errand.unasked ? co_await programs.run(start) : co_await programs.run_at_once(start);
     connection->touch();
     if (result) co_return std::move(*result);
+    connection->note_failure(result.error());
     bool no_channel = result.error().kind == connect::RemoteFailure::Kind::no_channel;
     co_return ActionResult::failed(
         (no_channel ? "Could not open a channel: " : "Could not start the command: ") + result.error().text);

@@ -4,7 +4,6 @@
 
 #include "connect/host_words.h"
 #include "connect/jump_chain.h"
-#include "connect/programs/remote_command.h"
 #include "connect/unattended_asker.h"
 #include "rt/race.h"
 
@@ -17,6 +16,7 @@ constexpr auto team_route_lasts = 300s;
 constexpr auto idle_limit = 600s;
 constexpr auto window_limit = 30s;
 constexpr auto goodbye_limit = 5s;
+constexpr auto longest_silence = 3s;
 
 /// Asks how to sign in to a host. The response `{}` means with the host's own settings.
 const bridge::EventOf<WindowRequest> prepare_host("agents://prepare-host");
@@ -39,19 +39,20 @@ std::string told(const connect::ConnectError& error) {
 /// Starts an SFTP server as the login user.
 Task<Result<SftpClient, connect::RemoteFailure>> start_files(
     std::shared_ptr<connect::Connection> connection) {
-  auto failed = [](std::string_view what, const std::string& why, bool no_room = false) {
-    return std::unexpected(
-        connect::RemoteFailure{connect::RemoteFailure::Kind::no_channel, std::string(what) + why, no_room});
+  using Kind = connect::RemoteFailure::Kind;
+  auto failed = [](Kind kind, std::string_view what, const std::string& why, bool no_room = false) {
+    return std::unexpected(connect::RemoteFailure{kind, std::string(what) + why, no_room});
   };
   auto channel = co_await connection->ssh().open_session();
   if (!channel)
-    co_return failed("Could not open a channel: ", channel.error().with_causes(),
+    co_return failed(Kind::no_channel, "Could not open a channel: ", channel.error().with_causes(),
                      channel.error().kind == wire::ssh::Error::Kind::refused_channel);
   auto asked = co_await (*channel)->request_subsystem("sftp");
   if (asked) asked = co_await (*channel)->answered();
-  if (!asked) co_return failed("The server offers no SFTP: ", asked.error().with_causes());
+  if (!asked) co_return failed(Kind::refused, "The server offers no SFTP: ", asked.error().with_causes());
   auto client = co_await wire::sftp::Client::start(std::move(*channel));
-  if (!client) co_return failed("Could not start SFTP: ", connect::why_no_sftp(client.error()));
+  if (!client)
+    co_return failed(Kind::refused, "Could not start SFTP: ", connect::why_no_sftp(client.error()));
   co_return with_connection(std::move(*client), std::move(connection));
 }
 
@@ -83,8 +84,16 @@ AgentConnection::AgentConnection(const rt::Executor& back_end, connect::Connecto
       programs_(back_end, connector, connection_, connect::Purpose::agent) {}
 
 bool AgentConnection::is_good() const {
-  return !ended_ && ssh().is_open() && connector_.is_current(*connection_) &&
+  return !ended_ && !gave_up_ && ssh().is_open() && connector_.is_current(*connection_) &&
          (teams_.empty() || Clock::now() - opened_ < team_route_lasts);
+}
+
+Task<bool> AgentConnection::is_alive() const {
+  co_return is_good() && co_await ssh().responds(longest_silence) && is_good();
+}
+
+void AgentConnection::note_failure(const connect::RemoteFailure& failure) {
+  gave_up_ |= failure.kind == connect::RemoteFailure::Kind::no_channel && !failure.no_room;
 }
 
 void AgentConnection::end() {
@@ -101,8 +110,10 @@ void AgentConnection::end() {
 Task<Result<SftpClient>> AgentConnection::open_files() {
   touch();
   auto lock = co_await files.taken.lock();
-  if (!files.client) files.client = CO_TRY(co_await programs_.run_at_once(start_files));
-  co_return files.client;
+  if (files.client) co_return files.client;
+  auto started = co_await programs_.run_at_once(start_files);
+  if (!started) note_failure(started.error());
+  co_return files.client = CO_TRY(std::move(started));
 }
 
 AgentConnection::FileChannel* AgentConnection::forget(const SftpClient& client) {
@@ -121,7 +132,7 @@ Task<Result<std::shared_ptr<AgentConnection>>> AgentConnections::prepare(Agent a
   if (!place) place = std::make_shared<Slot>();
   auto slot = place;
   auto lock = co_await slot->preparing.lock();
-  if (!slot->connection || !slot->connection->is_good()) {
+  if (auto known = slot->connection; !known || !co_await known->is_alive()) {
     slot->connection.reset();
     slot->connection = CO_TRY(co_await open(std::move(agent), host_id));
     std::erase_if(alive_, [](auto& entry) { return entry.second.expired(); });

@@ -6,6 +6,7 @@
 #include "connect/connector.h"
 #include "connect/known_hosts.h"
 #include "connect/programs/program_room.h"
+#include "connect/programs/remote_command.h"
 #include "wire/sftp/client.h"
 
 namespace vostel::agents {
@@ -34,6 +35,11 @@ class AgentConnection {
   /// Whether new work may use this connection, which leads to where the host's entry now does. If the route
   /// goes through a team's hosts, the window must confirm it again every five minutes.
   bool is_good() const;
+  /// The same, and whether the host still responds on it: after a change of the network, it may be dead
+  /// without any error.
+  Task<bool> is_alive() const;
+  /// Notes why something couldn't start. New work uses another connection if this one opens no channel.
+  void note_failure(const connect::RemoteFailure& failure);
   void touch() { last_used_ = Clock::now(); }
   bool idle_for(Clock::duration time) const { return Clock::now() - last_used_ >= time; }
 
@@ -65,7 +71,7 @@ class AgentConnection {
   Clock::time_point opened_ = Clock::now(), last_used_ = opened_;
   Permits commands_;
   connect::ProgramRoom programs_;
-  bool ended_ = false;
+  bool ended_ = false, gave_up_ = false;
 };
 
 /// The connections of all agents, one per host. The user's own connections are never used. Belongs to the

@@ -22,7 +22,7 @@ class ProgramRoom {
       : connector_(connector), shared_(std::move(connection)), purpose_(purpose), changed_(back_end) {}
 
   /// Returns the Result of `work(connection)`, which is called again as long as its error has `no_room` set.
-  /// What `work` leaves running keeps the connection alive itself. Not to be called after disconnect().
+  /// What `work` leaves running keeps the connection alive itself. After disconnect(), it gets null.
   template <class Work>
   std::invoke_result_t<Work&, const std::shared_ptr<Connection>&> run(Work work) {
     while (true) {

@@ -6,6 +6,7 @@
 #include "connect/programs/remote_command.h"
 #include "sessions/files/watched_copies.h"
 #include "sessions/terminal/end_reason.h"
+#include "sessions/terminal/silence.h"
 #include "sessions/terminal/terminal.h"
 
 namespace vostel::sessions {
@@ -129,19 +130,20 @@ Task<FileSession::Parts> look_around(FileSession::Parts parts, bool beside_termi
 
 // One session
 
-FileSession::FileSession(const rt::Executor& back_end, connect::Connector& connector, Parts parts,
+FileSession::FileSession(account::Scope& scope, connect::Connector& connector, Parts parts,
                          const ForRoot& for_root)
-    : parts_(std::move(parts)),
-      programs_(back_end, connector, parts_.connection, connect::Purpose::sftp),
-      back_end_(back_end),
-      deletions_(std::make_shared<rt::Cancel>(back_end)) {
+    : scope_(scope),
+      parts_(std::move(parts)),
+      programs_(std::make_shared<connect::ProgramRoom>(scope.back_end(), connector, parts_.connection,
+                                                       connect::Purpose::sftp)),
+      deletions_(std::make_shared<rt::Cancel>(scope.back_end())) {
   struct Use {
     std::shared_ptr<connect::Connection> connection;
     std::shared_ptr<const void> stay;
   };
   auto use = std::make_shared<Use>(parts_.connection, parts_.connection->stay());
   std::shared_ptr<wire::ssh::Connection> shell(use, &use->connection->ssh());
-  files_ = std::make_shared<RemoteFiles>(parts_.client, shell, std::make_shared<HostAttributes>(shell));
+  files_ = std::make_shared<RemoteFiles>(parts_.client, shell, attributes());
   if (parts_.state.privilegeMode == PrivilegeMode::elevated)
     files_ = for_root(std::move(files_), parts_.client);
 }
@@ -177,7 +179,7 @@ Task<SftpResult<void>> FileSession::run_deletion(Task<SftpResult<void>> deletion
 
 void FileSession::stop_deleting() {
   deletions_->cancel();
-  deletions_ = std::make_shared<rt::Cancel>(back_end_);
+  deletions_ = std::make_shared<rt::Cancel>(scope_.back_end());
 }
 
 void FileSession::close() {
@@ -188,13 +190,13 @@ void FileSession::close() {
   root_.reset();
   files_.reset();
   parts_.client.reset();
-  programs_.close();
+  programs_->close();
 }
 
 Task<> FileSession::disconnect() {
   close();
   auto connection = std::exchange(parts_.connection, nullptr);
-  co_await programs_.disconnect();
+  co_await programs_->disconnect();
   auto left = co_await connect::leave(std::move(connection));
   if (!left) log.debug("[SFTP] close_session: {}", left.error().text);
 }
@@ -287,10 +289,10 @@ Task<SftpResult<SftpSessionState>> FileSessions::open(ReservedId reserved, conne
   if (!known) co_return invalid_input("Connection cancelled", ErrorKind::cancelled);
   auto parts = std::move(*known);
   parts.state.sessionId = reserved.id();
-  parts.state.hostname = host->host;
-  parts.state.port = host->port;
-  auto session = std::make_shared<FileSession>(co_await rt::asio::this_coro::executor, connector_,
-                                               std::move(parts), for_root_);
+  // Not from the vault: a shared connection may lead to where the host was before.
+  parts.state.hostname = parts.connection->hostname();
+  parts.state.port = parts.connection->port();
+  auto session = std::make_shared<FileSession>(scope_, connector_, std::move(parts), for_root_);
   if (auto opened = reserved.open(session); !opened) {
     log.warn("[SFTP] open_session_from_host_entry: Session was opened for a previous account; closing it");
     co_await session->disconnect();
@@ -299,19 +301,27 @@ Task<SftpResult<SftpSessionState>> FileSessions::open(ReservedId reserved, conne
   auto& id = session->state().sessionId;
   reserved_ids_.emplace(id, std::move(reserved));
   watcher_.began(session->state());
-  scope_.spawn(follow(session, session->lost()));
+  scope_.spawn(follow(id, session, session->lost()));
   log.info("[SFTP] open_session_from_host_entry: Session {} stored (total sessions: {})", id, count());
   co_return session->state();
 }
 
-Task<> FileSessions::follow(std::weak_ptr<FileSession> weak, Task<> lost) {
-  co_await std::move(lost);
+Task<> FileSessions::follow(std::string id, std::weak_ptr<FileSession> weak, Task<> lost) {
+  co_await rt::unless(std::move(lost), watch_host(id, weak));
   auto session = weak.lock();
   if (!session || !session->is_open()) co_return;  // closed on this side
-  auto& id = session->state().sessionId;
   auto why = session->why_lost();
   log.warn("[SFTP] Session {} was lost: {}", id, why);
   watcher_.lost(id, {why});
+}
+
+Task<> FileSessions::watch_host(const std::string& id, std::weak_ptr<FileSession> weak) const {
+  auto connection = [&]() -> wire::ssh::Connection* {
+    auto session = weak.lock();
+    return session && session->is_connected() ? &session->connection()->ssh() : nullptr;
+  };
+  co_await watch_silence([&] { return network_.changed(); }, connection,
+                         [&](bool silent) { watcher_.silent(id, silent); });
 }
 
 SftpResult<std::shared_ptr<FileSession>> FileSessions::find(const std::string& id) const {

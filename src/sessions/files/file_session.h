@@ -3,6 +3,7 @@
 #include "connect/connector.h"
 #include "connect/programs/program_room.h"
 #include "connect/programs/root_access.h"
+#include "platform/network_watch.h"
 #include "rt/mutex.h"
 #include "sessions/files/page_path.h"
 #include "sessions/files/remote_files.h"
@@ -40,8 +41,7 @@ class FileSession final : public Session {
   /// Wraps a host's files so that root can change them safely; see files_for_root().
   using ForRoot =
       std::function<std::shared_ptr<Files>(std::shared_ptr<Files>, std::shared_ptr<wire::sftp::Client>)>;
-  FileSession(const rt::Executor& back_end, connect::Connector& connector, Parts parts,
-              const ForRoot& for_root);
+  FileSession(account::Scope& scope, connect::Connector& connector, Parts parts, const ForRoot& for_root);
 
   const SftpSessionState& state() const { return parts_.state; }
   const std::shared_ptr<Files>& files() const { return root_ ? root_->files : files_; }
@@ -59,7 +59,11 @@ class FileSession final : public Session {
   /// Null once the session has ended.
   const std::shared_ptr<connect::Connection>& connection() const { return parts_.connection; }
   /// Runs programs on the host, over further connections where the server limits the channels of one.
-  connect::ProgramRoom& programs() { return programs_; }
+  connect::ProgramRoom& programs() { return *programs_; }
+  /// Copies attributes of the host's files with programs that `launch` starts.
+  std::shared_ptr<HostAttributes> attributes(HostAttributes::Launch launch = {}) const {
+    return std::make_shared<HostAttributes>(scope_, programs_, std::move(launch));
+  }
 
   /// Switches the session to root's view of the host, until show_as_user() is called.
   void show_as_root(connect::RootAccess access, std::shared_ptr<Files> files);
@@ -88,12 +92,12 @@ class FileSession final : public Session {
     std::shared_ptr<Files> files;
   };
 
+  account::Scope& scope_;
   Parts parts_;
-  connect::ProgramRoom programs_;
+  std::shared_ptr<connect::ProgramRoom> programs_;
   std::shared_ptr<Files> files_;
   std::optional<Root> root_;
   rt::Mutex view_mutex_;
-  rt::Executor back_end_;
   std::shared_ptr<rt::Cancel> deletions_;  ///< shared by those that are running
 };
 
@@ -120,16 +124,19 @@ BOOST_DESCRIBE_STRUCT(SftpOpenSessionInput, (connect::ConnectInput),
 class FileSessions {
  public:
   FileSessions(account::Scope& scope, Sessions& sessions, connect::Connector& connector,
-               TransferQueue& transfers, FileSession::ForRoot for_root)
+               const platform::NetworkWatch& network, TransferQueue& transfers, FileSession::ForRoot for_root)
       : scope_(scope),
         sessions_(sessions),
         connector_(connector),
+        network_(network),
         transfers_(transfers),
         for_root_(std::move(for_root)) {}
 
   /// Callbacks for the state of sessions. What they use must outlive this object.
   struct Watcher {
     std::function<void(const SftpSessionState& state)> began = [](auto&) {};
+    /// The host has stopped to respond, or responds again.
+    std::function<void(const std::string& session_id, bool silent)> silent = [](auto&, bool) {};
     /// The connection was lost, not closed on this side.
     std::function<void(const std::string& session_id, const Error& why)> lost = [](auto&, auto&) {};
     /// The session couldn't be opened.
@@ -157,11 +164,14 @@ class FileSessions {
  private:
   std::shared_ptr<connect::Connection> shared_connection(const SftpOpenSessionInput& input) const;
   Task<SftpResult<FileSession::Parts>> start(connect::Asker& asker, const SftpOpenSessionInput& input);
-  Task<> follow(std::weak_ptr<FileSession> session, Task<> lost);
+  Task<> follow(std::string id, std::weak_ptr<FileSession> session, Task<> lost);
+  /// Checks after a change of the network whether the host still responds.
+  Task<> watch_host(const std::string& id, std::weak_ptr<FileSession> session) const;
 
   account::Scope& scope_;
   Sessions& sessions_;
   connect::Connector& connector_;
+  const platform::NetworkWatch& network_;
   TransferQueue& transfers_;
   FileSession::ForRoot for_root_;
   std::map<std::string, ReservedId> reserved_ids_;

@@ -3,17 +3,18 @@
 #include <boost/asio/dispatch.hpp>
 
 #include "rt/race.h"
-#include "rt/threads.h"
 
 namespace vostel::sessions {
 namespace {
 
 constexpr std::chrono::seconds longest_run{10};
-constexpr std::chrono::seconds longest_rest{2};  // of a shell that was started ahead
-constexpr size_t most_files = 256;               // in one script
+constexpr std::chrono::seconds longest_wait{15};  // including that for room on the host
+constexpr std::chrono::seconds longest_rest{2};   // of a shell that was started ahead
+constexpr std::chrono::seconds longest_reply{2};
+constexpr size_t most_files = 256;  // in one script
 
-// Gets each old file with its new one. Prints 1 if the old file has several names, and 0 otherwise; nothing
-// on hosts that can't tell.
+// Gets each old file with its new one. Prints 1 if the old file has several names, 0 if the new one has all
+// its attributes, and ? if it may lack some; nothing on hosts that can't tell.
 //
 // Only GNU's cp can copy nothing but attributes. It takes long to start for each of thousands of files. So
 // one tar, which reads no content, first marks the few files that have an access control list or attributes;
@@ -21,17 +22,19 @@ constexpr size_t most_files = 256;               // in one script
 // should the shell see other folders than the SFTP server.
 constexpr std::string_view take_over_all = R"sh(
 take_over() {
-  if [ -f "$2" ]; then
-    if [ "$(stat -c %h -- "$1")" -gt 1 ]; then printf 1; return; fi
-    cp --attributes-only --preserve=mode,ownership,xattr -- "$1" "$2"
+  if [ ! -f "$2" ]; then printf '?'
+  elif [ "$(stat -c %h -- "$1")" -gt 1 ]; then printf 1
+  elif cp --attributes-only --preserve=mode,ownership,xattr -- "$1" "$2"; then printf 0
+  else printf '?'
   fi
-  printf 0
 }
 exec 2>/dev/null
 links=$(stat -c %h -- "$@" | tr -d '\n')
 [ "$links" ] || exit
 if cp --attributes-only --version >&2; then
   marks=$(tar -cvvPf /dev/null --no-recursion --hard-dereference --acls --xattrs -- "$@" | cut -c 11 | tr -d '\n')
+elif command -v setfacl >&2; then
+  exit
 else
   marks=$(printf "%$#s")
 fi
@@ -49,53 +52,70 @@ done
 
 }  // namespace
 
-HostAttributes::HostAttributes(std::shared_ptr<wire::ssh::Connection> host, Launch launch)
-    : host_(std::move(host)), launch_(std::move(launch)), strand_(rt::new_wire_strand()), changed_(strand_) {}
+HostAttributes::HostAttributes(account::Scope& scope, std::shared_ptr<connect::ProgramRoom> programs,
+                               Launch launch)
+    : scope_(scope.weak_from_this()),
+      back_end_(scope.back_end()),
+      programs_(std::move(programs)),
+      launch_(std::move(launch)),
+      changed_(back_end_) {}
 
 void HostAttributes::expect() {
-  rt::asio::dispatch(strand_, [self = shared_from_this()] {
-    self->expects_ = !self->hangs_;
+  rt::asio::dispatch(back_end_, [self = shared_from_this()] {
+    self->expects_ = !self->useless_ && !self->scope_.expired();
     if (self->expects_) self->start();
   });
 }
 
-Task<bool> HostAttributes::copy(std::string from, std::string to) {
-  return rt::on(strand_, add(std::move(from), std::move(to)));
+Task<std::optional<bool>> HostAttributes::copy(std::string from, std::string to) {
+  return rt::on(back_end_, add(std::move(from), std::move(to)));
 }
 
-Task<bool> HostAttributes::add(std::string from, std::string to) {
+Task<std::optional<bool>> HostAttributes::add(std::string from, std::string to) {
   auto old_file = connect::posix_quote(from), new_file = connect::posix_quote(to);
-  if (!old_file || !new_file) co_return false;
+  if (!old_file || !new_file) co_return std::nullopt;
   while (next_->size == most_files) co_await changed_.wait();
-  if (hangs_) co_return false;
+  if (useless_ || scope_.expired()) co_return std::nullopt;
   auto batch = next_;
   size_t place = batch->size++;
   batch->script += fmt::format(" {} {}", *old_file, *new_file);
   start();
-  changed_.notify_all();
+  if (place == 0) changed_.notify_all();
   while (!batch->done) co_await changed_.wait();
-  co_return batch->answers.size() == batch->size && batch->answers[place] == '1';
+  if (batch->answers.size() != batch->size || batch->answers[place] == '?') co_return std::nullopt;
+  co_return batch->answers[place] == '1';
 }
 
 void HostAttributes::start() {
-  if (!std::exchange(running_, true)) rt::spawn(strand_, run(shared_from_this()));
+  if (!std::exchange(running_, true)) scope_.lock()->spawn(run(shared_from_this()));
 }
 
 Task<> HostAttributes::run(std::shared_ptr<HostAttributes> self) {
   while (self->next_->size > 0 || self->expects_) {
-    if (!self->hangs_) {
+    if (!self->useless_) {
       auto ran = co_await rt::within(
-          longest_run, connect::run_script(*self->host_, self->next_script(),
-                                           {.output = 2 * most_files, .time = longest_run},
-                                           self->launch_ ? self->launch_() : connect::Launcher()));
+          longest_wait, self->programs_->run([&](auto& connection) { return self->run_next(connection); }));
       if (ran && *ran && self->current_) self->current_->answers = std::move((*ran)->output);
-      self->hangs_ = !ran;
+      self->useless_ |= ran && !*ran && ran->error().no_room;
     }
     if (!self->current_) self->take_batch();
     std::exchange(self->current_, nullptr)->done = true;
     self->changed_.notify_all();
   }
   self->running_ = false;
+}
+
+Task<Result<connect::ScriptResult, connect::RemoteFailure>> HostAttributes::run_next(
+    std::shared_ptr<connect::Connection> connection) {
+  using Kind = connect::RemoteFailure::Kind;
+  if (!connection) co_return std::unexpected(connect::RemoteFailure{Kind::lost, "The session was closed"});
+  auto ran =
+      co_await rt::within(longest_run, connect::run_script(connection->ssh(), next_script(),
+                                                           {.output = 2 * most_files, .time = longest_run},
+                                                           launch_ ? launch_() : connect::Launcher()));
+  if (ran) co_return std::move(*ran);
+  useless_ = co_await connection->ssh().responds(longest_reply);  // else only the connection hangs
+  co_return std::unexpected(connect::RemoteFailure{Kind::timed_out, "No answer in time"});
 }
 
 void HostAttributes::take_batch() {

@@ -2,8 +2,9 @@
 
 #include <functional>
 
+#include "account/scope.h"
+#include "connect/programs/program_room.h"
 #include "connect/programs/remote_command.h"
-#include "rt/signal.h"
 
 namespace vostel::sessions {
 
@@ -13,12 +14,12 @@ class HostAttributes : public std::enable_shared_from_this<HostAttributes> {
  public:
   /// `launch` says how to run a script as the account that works with the files.
   using Launch = std::function<connect::Launcher()>;
-  explicit HostAttributes(std::shared_ptr<wire::ssh::Connection> host, Launch launch = {});
+  HostAttributes(account::Scope& scope, std::shared_ptr<connect::ProgramRoom> programs, Launch launch);
 
   /// Starts the shell ahead, for a copy() that will probably follow. It ends soon if none does.
   void expect();
-  /// See Files::copy_attributes(). Does nothing if the host can't do it.
-  Task<bool> copy(std::string from, std::string to);
+  /// See Files::copy_attributes().
+  Task<std::optional<bool>> copy(std::string from, std::string to);
 
  private:
   struct Batch {
@@ -26,20 +27,23 @@ class HostAttributes : public std::enable_shared_from_this<HostAttributes> {
     size_t size = 0;
     bool done = false;
   };
-  Task<bool> add(std::string from, std::string to);
+  Task<std::optional<bool>> add(std::string from, std::string to);
   void start();
   static Task<> run(std::shared_ptr<HostAttributes> self);
+  Task<Result<connect::ScriptResult, connect::RemoteFailure>> run_next(
+      std::shared_ptr<connect::Connection> connection);
   Task<std::string> next_script();
   void take_batch();
 
-  std::shared_ptr<wire::ssh::Connection> host_;
+  std::weak_ptr<account::Scope> scope_;  ///< only for the back end's thread
+  rt::Executor back_end_;
+  std::shared_ptr<connect::ProgramRoom> programs_;
   Launch launch_;
-  rt::Executor strand_;
   std::shared_ptr<Batch> next_ = std::make_shared<Batch>();
   std::shared_ptr<Batch> current_;  ///< null until the shell has started
   bool expects_ = false;
   bool running_ = false;
-  bool hangs_ = false;  ///< a script didn't end in time, so later files don't try
+  bool useless_ = false;  ///< a script hung, or there was no room for it, so later files don't try
   rt::Signal changed_;
 };
 

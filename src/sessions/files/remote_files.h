@@ -11,7 +11,7 @@ namespace vostel::sessions {
 class RemoteFiles final : public Files {
  public:
   /// `shell` runs programs for checksums on the host. If it's null, files are read back to check them.
-  /// Without `attributes`, a file that is replaced keeps only what SFTP shows.
+  /// Without `attributes`, only what SFTP shows of a file can be copied.
   explicit RemoteFiles(std::shared_ptr<wire::sftp::Client> client,
                        std::shared_ptr<wire::ssh::Connection> shell = nullptr,
                        std::shared_ptr<HostAttributes> attributes = nullptr)
@@ -36,7 +36,7 @@ class RemoteFiles final : public Files {
   Task<FileResult<std::unique_ptr<Sink>>> create(std::string path, Attributes attributes,
                                                  std::optional<uint64_t> size) override;
   Task<FileResult<void>> check_writable(std::string path) override;
-  Task<bool> copy_attributes(std::string from, std::string to) override;
+  Task<std::optional<bool>> copy_attributes(std::string from, std::string to) override;
   Task<FileResult<std::unique_ptr<Sink>>> overwrite(std::string path) override;
 
  private:

@@ -215,7 +215,8 @@ Task<Result<crypto::Digest, PutError>> copy_to(const Transfer& transfer, const T
                                .sibling = transfer.sibling,
                                .replaces = target.replaces,
                                .permissions = permissions_for_copy(source),
-                               .wait_for_disk = transfer.direction == TransferDirection::upload && !is_small},
+                               .wait_for_disk = transfer.direction == TransferDirection::upload && !is_small,
+                               .is_edited = transfer.is_edited},
                               std::move(progress));
 }
 

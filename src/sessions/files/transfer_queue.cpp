@@ -63,7 +63,7 @@ Task<> TransferQueue::add(TransferBatch batch, std::vector<QueuedFile> files) {
   batches_.push_back({batch});
   for (auto rest = std::span(files);;) {
     auto* now = find_batch(batch.batchId);
-    if (!now) co_return;  // the queue was closed
+    if (!now) co_return;  // the queue or the session was closed
     size_t count = std::min(rest.size(), most_added_at_once);
     for (auto& file : rest.first(count)) {
       auto job = make_job(now->record.sessionId, batch.direction, std::move(file));
@@ -309,11 +309,17 @@ Task<> TransferQueue::end_session(std::string session_id) {
     if (job->run) job->run->cancel.cancel();
     if (!is_finished(job->record->status)) set_status(job, JobStatus::failed, session_gone);
   }
-  co_await rt::within(2 * last_moment, [](TransferQueue& queue, const std::string& session_id) -> Task<bool> {
-    auto is_ours = [&](auto& job) { return job->record->sessionId == session_id; };
-    while (std::ranges::any_of(queue.running_, is_ours)) co_await queue.run_ended_.wait();
-    co_return true;
-  }(*this, session_id));
+  if (!co_await rt::within(2 * last_moment, forget_session(session_id)))
+    surroundings_.spawn(forget_session(session_id));
+}
+
+/// Drops all jobs of a session once the last of their runs has ended.
+Task<> TransferQueue::forget_session(std::string session_id) {
+  auto is_ours = [&](auto& job) { return job->record->sessionId == session_id; };
+  while (std::ranges::any_of(running_, is_ours)) co_await run_ended_.wait();
+  if (auto session = sessions_.extract(session_id))
+    for (auto& [place, job] : session.mapped().all) jobs_.erase(job->record->jobId);
+  std::erase_if(batches_, [&](auto& batch) { return batch.record.sessionId == session_id; });
 }
 
 void TransferQueue::take_over(const std::string& lost_session, const std::string& session_id) {
@@ -504,7 +510,8 @@ Transfer TransferQueue::next_run(Job& job, const std::shared_ptr<Files>& remote)
           .source_attributes = std::exchange(job.file.source, std::nullopt),
           .target_is_new = std::exchange(job.file.target_is_new, false),
           .leftovers = std::move(leftovers),
-          .sibling = job.siblings.back()};
+          .sibling = job.siblings.back(),
+          .is_edited = job.file.is_edited};
 }
 
 /// Looks for temporary files of a killed program beside a file that was just transferred.

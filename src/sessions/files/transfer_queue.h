@@ -23,6 +23,7 @@ struct QueuedFile {
   std::optional<std::string> unsuitable = {};  ///< why it can't be copied; the job fails with this error
   bool is_folder = false;  ///< a folder that couldn't be read; a retry transfers it as a batch
   bool as_root = false;    ///< with root's view of the host, not the signed-in user's
+  bool is_edited = false;  ///< see NewFile
 };
 
 /// The transfers of all file sessions: each file is a job that can be paused, cancelled and retried, and a
@@ -81,8 +82,8 @@ class TransferQueue {
   bool is_busy(const std::string& session_id) const;
   void clear_finished(const std::string& session_id);
 
-  /// Ends all jobs of a session that is being closed. Waits briefly, so that running ones can still use its
-  /// files to remove their temporary ones.
+  /// Ends all jobs of a session that is being closed, and forgets them. Waits briefly, so that running ones
+  /// can still use its files to remove their temporary ones.
   Task<> end_session(std::string session_id);
 
   /// Moves all jobs of a lost session to the one that replaces it, and restarts those that failed because the
@@ -145,6 +146,7 @@ class TransferQueue {
   std::vector<SharedJob> jobs_of_batch(const TransferBatch& batch) const;
   SftpResult<void> take_step(const std::string& id, std::string_view name, bool (*allows)(JobStatus),
                              JobStatus leads_to, const std::function<void(const SharedJob&)>& act);
+  Task<> forget_session(std::string session_id);
   void begin_anew(const SharedJob& job);
   void go_on_if_cut_off(const SharedJob& job);
   void go_on_after_silence(const SharedJob& job);

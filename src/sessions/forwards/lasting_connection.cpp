@@ -21,6 +21,7 @@ constexpr int patience_with_sign_in = 5;
 void LastingConnection::set_state(TunnelState state, std::optional<std::string> error) {
   state_ = state;
   error_ = std::move(error);
+  met_other_key_ = false;
   news_.notify_all();
   changed_();
 }
@@ -82,6 +83,8 @@ Task<> LastingConnection::watch_network() {
           }(connection_, pace_.silence));
     network_changed_ = true;
     news_.notify_all();
+    // On the network before, the host's name may have led to another machine.
+    if (state_ == TunnelState::lost && met_other_key_) set_state(TunnelState::reconnecting);
   }
 }
 
@@ -139,6 +142,7 @@ Task<> LastingConnection::reconnect() {
     set_state(failure.needs_user ? TunnelState::lost : TunnelState::reconnecting, std::move(failure.text));
     wait = std::clamp(2 * wait, pace_.first_wait, pace_.longest_wait);
     broke_off = asker.is_talking();
+    met_other_key_ = asker.met_other_key();
   }
 }
 

@@ -11,7 +11,8 @@ BOOST_DESCRIBE_ENUM(TunnelState, connecting, open, reconnecting, lost)
 
 /// A connection to a host that is restored automatically. The caller opens the first one, which may ask the
 /// user. When it breaks, or when the host's entry is changed and leads elsewhere, this class reconnects
-/// without questions until it succeeds, or until it would need the user: then the state is `lost`.
+/// without questions until it succeeds, or until it would need the user: then the state is `lost`. If that
+/// was because of another host key, it tries again when the network has changed.
 class LastingConnection {
  public:
   struct Pace {
@@ -95,6 +96,7 @@ class LastingConnection {
   int waiting_ = 0;      ///< programs that wait for the connection
   bool wanted_ = false;  ///< another program has started to wait since the last attempt began
   bool network_changed_ = false;
+  bool met_other_key_ = false;  ///< the last attempt failed because of another host key
 };
 
 }  // namespace vostel::sessions

@@ -22,14 +22,10 @@ Result<ElevationOutcome> describe(ElevationError error, std::optional<Unconfirme
   return fail(std::move(error.text));
 }
 
-struct OpenedFiles : connect::RootFiles {
-  std::shared_ptr<wire::ssh::Connection> host;
-};
-
 /// Starts an SFTP server as root. The returned client keeps the connection alive.
-Task<Result<OpenedFiles, ElevationError>> open_files(std::shared_ptr<connect::Connection> connection,
-                                                     const connect::SudoPassword* password,
-                                                     std::string session_id) {
+Task<Result<connect::RootFiles, ElevationError>> open_files(std::shared_ptr<connect::Connection> connection,
+                                                            const connect::SudoPassword* password,
+                                                            std::string session_id) {
   auto tools = CO_TRY(co_await connect::find_root_tools(connection->ssh()));
   log.info("[SFTP] enable_elevation: session {}: sudo {}, doas {}, sftp-server {}", session_id,
            tools.sudo.has_value(), tools.doas.has_value(), tools.sftp_server.has_value());
@@ -42,7 +38,7 @@ Task<Result<OpenedFiles, ElevationError>> open_files(std::shared_ptr<connect::Co
   auto stay = connection->stay();
   auto use = std::make_shared<Use>(std::move(connection), std::move(stay), std::move(root.client));
   root.client = {use, use->client.get()};
-  co_return OpenedFiles{std::move(root), {use, &use->connection->ssh()}};
+  co_return root;
 }
 
 }  // namespace
@@ -79,7 +75,7 @@ Task<Result<ElevationOutcome>> enable_elevation(std::shared_ptr<FileSession> ses
   if (!session->is_open()) co_return fail("SFTP session " + state.sessionId + " not found");
   log.info("[SFTP] enable_elevation: session {} elevated through {}", state.sessionId, root->access.tool);
   auto access = std::make_shared<connect::RootAccess>(root->access.clone());
-  auto attributes = std::make_shared<HostAttributes>(root->host, [access] { return access->launcher(); });
+  auto attributes = session->attributes([access] { return access->launcher(); });
   auto files = std::make_shared<RemoteFiles>(root->client, nullptr, std::move(attributes));
   session->show_as_root(std::move(root->access), files_for_root(std::move(files), root->client));
   co_return Elevated{state};

@@ -5,6 +5,7 @@
 
 #include "base/log.h"
 #include "rt/race.h"
+#include "sessions/terminal/silence.h"
 
 namespace vostel::sessions {
 namespace {
@@ -15,9 +16,6 @@ using Clock = std::chrono::steady_clock;
 constexpr Log log{"vostel_lib::ssh::commands"};
 
 constexpr size_t most_ended = 8;
-
-/// How long a host may take to respond before its tab says so.
-constexpr auto patience = 2s;
 
 // Waiting output is sent to a page in pieces of about this size.
 constexpr size_t piece_size = 64 * 1024;
@@ -227,19 +225,15 @@ Task<> Terminals::attend(const std::string& session_id, Terminal& terminal) cons
 }
 
 Task<> Terminals::watch_host(const std::string& session_id, Terminal& terminal) const {
-  auto tell = [&](bool silent) {
+  auto doubts = [&]() -> Task<> { co_await rt::unless(network_.changed(), terminal.doubts()); };
+  auto connection = [&]() -> wire::ssh::Connection* {
+    bool is_open = terminal.connection() && terminal.connection()->ssh().is_open();
+    return is_open ? &terminal.connection()->ssh() : nullptr;
+  };
+  co_await watch_silence(doubts, connection, [&](bool silent) {
     for (auto& watcher : watchers_)
       if (watcher.silent) watcher.silent(session_id, silent);
-  };
-  // Doesn't keep the connection, as its last user disconnects from the host.
-  auto is_open = [&] { return terminal.connection() && terminal.connection()->ssh().is_open(); };
-  for (;;) {
-    co_await rt::unless(network_.changed(), terminal.doubts());
-    if (!is_open() || co_await terminal.connection()->ssh().responds(patience)) continue;
-    tell(true);
-    while (is_open() && !co_await terminal.connection()->ssh().responds(patience));
-    tell(false);
-  }
+  });
 }
 
 void Terminals::note_failure(const std::string& session_id, const Error& why) const {

@@ -101,12 +101,10 @@ TEST_F(QueueTest, FailsASessionsJobsWhenTheSessionEnds) {
     co_await queue.end_session("s");
     co_return true;
   }(queue));
-  for (auto& id : {a, b, c}) EXPECT_EQ(job(id).errorMessage, "SFTP session no longer exists");
   EXPECT_EQ(queue.unfinished(), 1);
   EXPECT_EQ(job(d).status, running);
-  queue.clear_finished("s");
   EXPECT_THAT(queue.jobs("s"), IsEmpty());
-  EXPECT_FALSE(queue.retry(a));
+  for (auto& id : {a, b, c}) EXPECT_FALSE(queue.retry(id));
 }
 
 /// Collects a job's own events, in their order.

@@ -111,7 +111,9 @@ TEST_F(FileSessionsPage, ShowsTheHostsNewServerAlsoFromATerminalOnTheOldOne) {
 
 TEST_F(FileSessionsPage, SharesTheConnectionOfAnotherFileSession) {
   auto first = open();
+  add_host("box", 1);  // it has moved, but the other session is still on its old server
   auto second = open({{"besideSessionId", first.at("sessionId")}});
+  EXPECT_EQ(second.at("port"), server.port());
   EXPECT_EQ(server.connections(), 1);
   backend.call("sftp_close_session", {{"sessionId", first.at("sessionId")}});
   backend.call("sftp_list_dir", {{"sessionId", second.at("sessionId")}, {"path", "."}});
@@ -195,7 +197,13 @@ TEST_F(FileSessionsPage, ContinuesTransfersAfterReconnecting) {
   EXPECT_EQ(jobs.at(0).at("jobId").as_string(), id);
 }
 
-TEST_F(FileSessionsPage, KeepsAccessListsAttributesAndHardLinksOfSavedFiles) {
+/// Servers with a shell, with room for it only on another connection, and without one.
+struct SavedFiles : FileSessionsPage, testing::WithParamInterface<std::string> {
+  SavedFiles() : FileSessionsPage(GetParam()) {}
+};
+INSTANTIATE_TEST_SUITE_P(, SavedFiles, testing::Values("", "MaxSessions 1", "ForceCommand internal-sftp"));
+
+TEST_P(SavedFiles, KeepAccessListsAttributesAndHardLinks) {
   // A list as the kernel stores it: another account may read the file, its group may not.
   struct [[gnu::packed]] {
     uint32_t version = 2;

@@ -1,8 +1,13 @@
 #include <fcntl.h>
+#include <net/if.h>
+#include <sched.h>
+#include <sys/ioctl.h>
+#include <sys/socket.h>
 
 #include <boost/asio/as_tuple.hpp>
 #include <boost/asio/read_until.hpp>
 #include <boost/asio/write.hpp>
+#include <cstring>
 
 #include "sessions/forwards/tunnels.h"
 #include "support/relay.h"
@@ -245,6 +250,32 @@ TEST_F(Comebacks, StopWhenOnlyTheUserCanHelp) {
     EXPECT_TRUE(must(run(start(input))).opened);
     EXPECT_EQ(run(ask("y")), "y\n");
   }
+}
+
+/// On a café's network, a host's name may lead to another machine.
+TEST_F(Comebacks, TryAgainOnAnotherNetworkAfterAnotherHostKey) {
+  // The watch gets a network of its own, whose link can be brought up.
+  int ours = ::open("/proc/thread-self/ns/net", O_RDONLY | O_CLOEXEC);
+  if (::unshare(CLONE_NEWNET) != 0) GTEST_SKIP() << "requires root, to create networks";
+  int other = ::socket(AF_INET, SOCK_DGRAM | SOCK_CLOEXEC, 0);
+  watch.emplace(back_end);
+  context.poll();
+  ::setns(ours, CLONE_NEWNET);
+
+  auto box = *hosts().find("box"), elsewhere = box;
+  elsewhere.serverFingerprint = "SHA256:another";
+  add(std::move(elsewhere));
+  forget_host_key("127.0.0.1", network.port());
+  server.drop_connections();
+  EXPECT_THAT(wait_for(TunnelState::lost), testing::HasSubstr("presents another host key"));
+
+  add(std::move(box));
+  ifreq link{};
+  std::strcpy(link.ifr_name, "lo");
+  link.ifr_flags = IFF_UP;
+  ::ioctl(other, SIOCSIFFLAGS, &link);
+  EXPECT_EQ(wait_for(TunnelState::open), "\"open\" null");
+  for (int opened : {ours, other}) ::close(opened);
 }
 
 }  // namespace
