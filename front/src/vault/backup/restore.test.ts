@@ -2,6 +2,7 @@ import { expect, test, vi } from "vitest"
 
 import { bridge } from "../../../stand-in/backend"
 import { call } from "../../backend"
+import { deleteFolder } from "../hosts/folders"
 import { deleteHosts, saveHost } from "../hosts/saveHosts"
 import { loadHosts, useHosts } from "../hosts/store"
 import { addKey, deleteKey, loadKeys, saveIdentity, useKeys } from "../keys/store"
@@ -110,4 +111,46 @@ test("hosts and identities use a deleted key or jump host again once it's restor
   const data = await call("vm_get_entry_data", { entryId: identity, includeSensitive: false })
   expect(data.sshKeyId).toBe(ids.get(key))
   expect([hosts.size, useKeys.getState().identities.size]).toEqual([3, 1])
+})
+
+test("a restore tells customers' equal hosts apart after one was moved, and knows renamed hosts", async () => {
+  vi.restoreAllMocks()
+  await loadHosts("me")
+  await deleteHosts([...useHosts.getState().hosts.keys()])
+  const way = { port: 22, username: "root", tags: [], jumpHostIds: [], authType: "password" as const }
+  const pause = () => new Promise((r) => setTimeout(r, 5))
+  const a = await saveHost(null, { ...way, name: "web", host: "10.0.0.1" }); await pause()
+  const b = await saveHost(null, { ...way, name: "web", host: "10.0.0.1" }); await pause()
+  const c = await saveHost(null, { ...way, name: "old", host: "10.0.0.3" }); await pause()
+  const app = await saveHost(null, { ...way, name: "app", host: "10.0.0.7", jumpHostIds: [a] })
+  const ids = new Map([a, b, c, app].map((id) => [id, `${id} in the backup`]))
+  const renew = (text: string) => [...ids].reduce((text, [id, renewed]) => text.replaceAll(id, renewed), text)
+  const { entries } = await vaultContents("me")
+  const backup = JSON.parse(renew(JSON.stringify({ entries, folders: [], fingerprints: [] })))
+  backup.entries = backup.entries.filter(({ id }: { id: string }) => [...ids.values()].includes(id))
+  const answer = bridge.invoke
+  vi.spyOn(bridge, "invoke").mockImplementation((command, args) =>
+    command === "vault_backup_import" ? Promise.resolve(structuredClone(backup)) : answer(command, args),
+  )
+  await saveHost(c, { ...way, name: "new", host: "10.0.0.3" })
+  await deleteHosts([a, app])
+  await restore("me", await open(), true)
+  const { hosts } = useHosts.getState()
+  expect(names().sort()).toEqual(["app", "new", "web", "web"])
+  expect(hosts.get(ids.get(app)!)!.jumpHostIds).toEqual([ids.get(a)])
+})
+
+test("hosts return to a deleted folder once it's restored", async () => {
+  vi.restoreAllMocks()
+  await loadHosts("me")
+  await deleteHosts([...useHosts.getState().hosts.keys()])
+  for (const id of useHosts.getState().folders.keys()) await deleteFolder(id)
+  await restore("me", await open(), true)
+  const [folder] = useHosts.getState().folders.keys()
+  await deleteFolder(folder!)
+  await loadHosts("me")
+  expect([...useHosts.getState().hosts.values()][0]!.folderId).toBe(null)
+  await restore("me", await open(), true)
+  const [again] = useHosts.getState().folders.keys()
+  expect([...useHosts.getState().hosts.values()].map(({ folderId }) => folderId)).toEqual([again])
 })

@@ -11,6 +11,7 @@ import {
   type NewRow,
   changeEntry,
   inTurn,
+  placing,
   resealEntry,
   sealEntry,
   workspaceOf,
@@ -86,10 +87,25 @@ async function findKnown({ entries, folders }: BackupImport) {
     if (alike) alike.push({ id, folder })
     else free.set(signOf(entry), [{ id, folder }])
   }
-  for (const host of hosts.values()) offer(host, host.id, host.folderId)
-  for (const entry of [...keys.values(), ...identities.values()]) offer(entry, entry.entryId, null)
-  if (!free.size) return known
+  if (!hosts.size && !keys.size && !identities.size) return known
   const opened = await Promise.all(entries.map(async (entry) => ({ entry, found: await inspect(entry) })))
+  // Hosts keep the time of their creation, also when they are renamed, moved, or restored.
+  const left = new Map(hosts)
+  for (const likeness of ["place", "sign", "part"] as const)
+    for (const { entry, found } of opened) {
+      if (!found || "entryId" in found || known.has(entry.id)) continue
+      const place = entry.folderId ? known.get(entry.folderId) : null
+      const same = [...left.values()].find(
+        (host) =>
+          host.createdAt === found.createdAt &&
+          (likeness === "part"
+            ? host.name === found.name || host.host === found.host
+            : signOf(host) === signOf(found) && (likeness === "sign" || host.folderId === place)),
+      )
+      if (same && left.delete(same.id)) known.set(entry.id, same.id)
+    }
+  for (const host of left.values()) offer(host, host.id, host.folderId)
+  for (const entry of [...keys.values(), ...identities.values()]) offer(entry, entry.entryId, null)
   for (const sameFolder of [true, false])
     for (const { entry, found } of opened) {
       const alike = (found && !known.has(entry.id) && free.get(signOf(found))) || []
@@ -157,7 +173,15 @@ async function add(userId: string, backup: OpenBackup, skipKnown: boolean) {
   const hostKeys = fingerprints.map((key) =>
     writingHostKey(userId, { ...key, hostEntryId: ours(key.hostEntryId) }),
   )
-  await writeEntries(userId, [...rows, ...linked], await Promise.all(hostKeys))
+  // Deleting a folder moved its hosts up. They return to it.
+  const parents = new Map(folders.filter(isNew).map(({ id, parentId }) => [id, ours(parentId)]))
+  const returning = backup.entries.flatMap(({ id, folderId }) => {
+    const host = useHosts.getState().hosts.get(known.get(id) ?? "")
+    return host && folderId && parents.has(folderId) && host.folderId === parents.get(folderId)
+      ? [placing("host", userId, host.id, { folderId })]
+      : []
+  })
+  await writeEntries(userId, [...rows, ...linked], [...(await Promise.all(hostKeys)), ...returning])
   await Promise.all(
     linked.map(({ kind, entry, changes }) =>
       kind === "host"
