@@ -335,7 +335,8 @@ std::vector<std::string> FileSessions::lost_like(const std::string& id) const {
   if (!session) return lost;
   auto host = [](const FileSession& session) {
     auto& connection = *session.connection();
-    return std::tie(connection.input().hostEntryId, connection.accounts());  // also those of jump hosts
+    // The accounts are also those of jump hosts. With another key, it may be another machine.
+    return std::tie(connection.input().hostEntryId, connection.accounts(), connection.ssh().host_key());
   };
   for (auto& other : sessions_.all<FileSession>())
     if (!other->is_connected() && host(*other) == host(*session)) lost.push_back(other->state().sessionId);

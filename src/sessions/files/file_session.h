@@ -152,7 +152,7 @@ class FileSessions {
                                           SftpOpenSessionInput input);
 
   SftpResult<std::shared_ptr<FileSession>> find(const std::string& id) const;
-  /// Returns the ids of the sessions with the same host and user that have lost their connection.
+  /// Returns the ids of the sessions with the same host, host key and user that have lost their connection.
   std::vector<std::string> lost_like(const std::string& id) const;
   size_t count() const { return sessions_.all<FileSession>().size(); }
 

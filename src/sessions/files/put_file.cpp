@@ -6,6 +6,7 @@
 #include "base/log.h"
 #include "base/random.h"
 #include "sessions/files/checksum.h"
+#include "sessions/files/local_files.h"
 #include "sessions/files/names.h"
 #include "sessions/files/side_by_side.h"
 
@@ -246,9 +247,27 @@ Task<FileResult<void>> write_back(Files& files, std::string path, ByteView conte
   co_return co_await sink->close();
 }
 
+/// Copies the content to a temporary file on this computer, which is gone once the returned source is closed.
+Task<Result<std::unique_ptr<Source>, PutError>> fetch(const NewFile& file, Source& from, Progress& progress) {
+  const std::string folder = "/var/tmp";  // /tmp is often in memory, which large files would fill
+  std::string path = sibling_of(folder + "/vostel");
+  LocalFiles here;
+  auto sink = CO_TRY(at(Step::create, co_await here.create(path, {.permissions = 0600}, file.size)));
+  auto copy = at(Step::open, co_await here.read(path, file.size));
+  here.discard(path);
+  if (!copy) co_return copy;
+  auto done = co_await pour(file, from, *sink, progress);
+  if (done) co_return copy;
+  if (done.error().step == Step::write) done.error().cause.reason += " in " + folder;
+  co_return std::unexpected(std::move(done.error()));
+}
+
 Task<Filled> write_over(Files& files, const NewFile& file, Progress& progress) {
   auto old = co_await read_whole(files, file.path, file.replaces->size);
   auto source = CO_TRY(at(Step::open, co_await file.content()));
+  // Otherwise, a lost connection would leave neither version.
+  if (file.from_host && !old && !progress.is_half_written)
+    source = CO_TRY(co_await fetch(file, *source, progress));
   auto sink = CO_TRY(at(Step::create, co_await files.overwrite(file.path)));
   co_await change_permissions(files, file.path, *sink, file.replaces->permissions);
   auto done = co_await pour(file, *source, *sink, progress);

@@ -26,6 +26,7 @@ struct NewFile {
   std::optional<uint32_t> permissions = {};  ///< for a new file, before the umask; usually 0666
   bool wait_for_disk = true;                 ///< even if nothing is replaced
   bool is_edited = false;                    ///< the old file with the user's changes, not another one
+  bool from_host = false;                    ///< the connection may be lost while the content is read
 };
 
 /// Creates or replaces a file as a whole, or changes nothing. Writes the content to the sibling, a temporary
@@ -37,6 +38,7 @@ struct NewFile {
 /// file of up to 5 MiB also if it's unknown whether the new one has its access control list: without that,
 /// its group could read it. If overwriting fails, the old content is written back. If that fails, too, or if
 /// there are more than 5 MiB, the error says that the file is incomplete, or where the complete sibling is.
+/// To replace such a large file, new content from a host is first fetched as a whole.
 ///
 /// Never replaces a file that was created at `path` meanwhile. Cancelling removes the sibling, unless the
 /// target is half written; a lost connection may leave it behind. Returns the checksum of the file's new

@@ -170,31 +170,55 @@ TEST_F(FileSessionsPage, QueuesManyFilesAndSaysWhichMustBeCopiedOneByOne) {
   }
 }
 
-TEST_F(FileSessionsPage, ContinuesTransfersAfterReconnecting) {
-  std::string file = server.home() / "large";
-  std::ofstream(file).close();
-  fs::resize_file(file, 1ull << 40);  // too large to be uploaded during the test
-  auto job = backend.call(
-      "sftp_enqueue_upload",
-      {{"sessionId", open().at("sessionId")}, {"localPath", file}, {"remotePath", file + " too"}});
-  std::string id(job.as_string());
-  auto wait_for = [&](const char* wanted) {
+/// An upload that a lost connection has cut off.
+struct CutOffUpload : FileSessionsPage {
+  void SetUp() override {
+    std::ofstream(file).close();
+    fs::resize_file(file, 1ull << 40);  // too large to be uploaded during the test
+    auto job = backend.call("sftp_enqueue_upload",
+                            {{"sessionId", lost}, {"localPath", file}, {"remotePath", file + " too"}});
+    id = job.as_string();
+    backend.next_event("sftp-job-progress-" + id);
+    server.drop_connections();
+    wait_for("failed");
+    fs::resize_file(file, 1'000'000);
+  }
+  void wait_for(const char* wanted) {
     json::value status;
     while (status != wanted && !HasFailure())
       status = backend.next_payload("sftp-job-status-" + id).at("status");
-  };
-  backend.next_event("sftp-job-progress-" + id);
-  server.drop_connections();
-  wait_for("failed");
+  }
+  json::value jobs_of(const json::value& session) {
+    return backend.call("sftp_list_jobs", {{"sessionId", session}});
+  }
+  std::string file = server.home() / "large", id;
+  json::value lost = open().at("sessionId");
+};
 
-  fs::resize_file(file, 1'000'000);
-  auto beside = open({{"leavesTransfers", true}});
-  EXPECT_EQ(backend.call("sftp_list_jobs", {{"sessionId", beside.at("sessionId")}}), json::array());
+TEST_F(CutOffUpload, ContinuesAfterReconnecting) {
+  EXPECT_EQ(jobs_of(open({{"leavesTransfers", true}}).at("sessionId")), json::array());
   auto again = open();
   wait_for("completed");
   EXPECT_EQ(fs::file_size(file + " too"), 1'000'000);
-  auto jobs = backend.call("sftp_list_jobs", {{"sessionId", again.at("sessionId")}});
-  EXPECT_EQ(jobs.at(0).at("jobId").as_string(), id);
+  EXPECT_EQ(jobs_of(again.at("sessionId")).at(0).at("jobId").as_string(), id);
+}
+
+/// It may be another machine, with other files.
+TEST_F(CutOffUpload, IsLeftToTheUserIfTheHostHasAnotherKey) {
+  auto key = server.key().parent_path() / "host-ed25519";
+  fs::remove(key);
+  test::make_key(key);
+  auto opening =
+      backend.begin("sftp_open_session", {{"input", {{"hostEntryId", "box"}, {"connectionId", "c"}}}});
+  auto question = backend.next_payload("ssh-fingerprint-mismatch-c");
+  backend.call("ssh_confirm_fingerprint", {{"connectionId", "c"},
+                                           {"accept", true},
+                                           {"hostId", "box"},
+                                           {"questionId", question.at("questionId")}});
+  auto opened = backend.wait(opening);
+  ASSERT_TRUE(opened);
+  EXPECT_EQ(jobs_of(json::parse(*opened).at("sessionId")), json::array());
+  EXPECT_EQ(jobs_of(lost).at(0).at("status"), "failed");
 }
 
 /// Servers with a shell, with room for it only on another connection, and without one.
