@@ -16,12 +16,12 @@ const rest = 10_000
 async function drawAnew(error: unknown) {
   const message = `${error}\n${(error as Error | null)?.stack}`
   await call("log.log", { level: "error", message }).catch(() => {})
-  const last = Number(sessionStorage.getItem("drawn-anew"))
+  const isAgain = sessionStorage.getItem("drawn-anew") !== null
   const reload = () => {
-    sessionStorage.setItem("drawn-anew", String(Date.now()))
+    sessionStorage.setItem("drawn-anew", "yes")
     location.reload()
   }
-  setTimeout(reload, Math.max(0, last + rest - Date.now()))
+  setTimeout(reload, isAgain ? rest - performance.now() : 0) // which began with the last reload
 }
 
 watchKeyboard()

@@ -88,7 +88,7 @@ Task<HttpAnswer> Agents::serve(HttpRequest request) {
   auto token = read_bearer_token(request.head);
   auto* key = token ? find_key(documents->access.keys, *token) : nullptr;
   if (!key) co_return unknown_key_answer();
-  if (int64_t now = now_ms(); now - key->lastUsedAt.value_or(0) >= between_uses)
+  if (int64_t now = now_ms(); std::abs(now - key->lastUsedAt.value_or(0)) >= between_uses)
     scope_.spawn(note_use(key->id, now));
   Agent agent{key->id, key->name};
   co_return co_await answer_mcp(std::move(request), {std::bind_front(&Agents::call, this, agent),
@@ -119,7 +119,7 @@ Task<> Agents::note_use(std::string key_id, int64_t now) {
   // The agent may continue even if this can't be saved.
   (void)co_await rights_.change<AgentAccess>([&](AgentAccess& access) -> Result<bool> {
     auto key = std::ranges::find(access.keys, key_id, &AgentKey::id);
-    if (key == access.keys.end() || now - key->lastUsedAt.value_or(0) < between_uses) return false;
+    if (key == access.keys.end() || std::abs(now - key->lastUsedAt.value_or(0)) < between_uses) return false;
     key->lastUsedAt = now;
     return true;
   });

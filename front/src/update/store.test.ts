@@ -68,6 +68,10 @@ test("updates are checked for daily, and a withdrawn release is no longer offere
   expect(service).toHaveBeenCalledTimes(2)
   expect(useUpdates.getState().failed).toContain("500")
 
+  vi.setSystemTime(Date.now() - 10 * 24 * 3_600_000)
+  await vi.advanceTimersByTimeAsync(25 * 3_600_000)
+  expect(service.mock.calls.length).toBeGreaterThan(2)
+
   service.mockReturnValue({ status: 200, headers: {}, body: "<!doctype html>" })
   await expect(check()).rejects.toBe("The update server’s response couldn’t be read.")
   stop()

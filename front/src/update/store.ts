@@ -90,6 +90,7 @@ const day = 24 * 60 * minute
 export function followReleases() {
   let next = Date.now() + trial
   const checkIfDue = async () => {
+    next = Math.min(next, Date.now() + day) // the clock may have been set back
     if (Date.now() < next || useUpdates.getState().doing) return
     next = Date.now() + day
     await check().catch((reason) => {

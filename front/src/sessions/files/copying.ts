@@ -32,7 +32,7 @@ export async function copyEntries(
   folder: string,
 ) {
   const copied = [sessionId, direction, folder, ...entries.map(({ path }) => path)].join("\0")
-  if (copied === last.copy && Date.now() < last.until) return
+  if (copied === last.copy && performance.now() < last.until) return
   const begun = (last = { copy: copied, until: Infinity })
   try {
     const copyAll = (entries: readonly FileEntry[]) =>
@@ -41,7 +41,7 @@ export async function copyEntries(
     const files = entries.filter(({ isDir }) => !isDir)
     await Promise.all([copyAll(folders), copyFiles(sessionId, direction, files, folder).then(copyAll)])
   } finally {
-    begun.until = Date.now() + twice
+    begun.until = performance.now() + twice
   }
 }
 
@@ -88,7 +88,10 @@ export async function offerAgain(lost: string, sessionId: string) {
     const entry = { name: nameOf(target), path, isDir }
     const again = (sessionId: string) => copy(sessionId, direction, entry, folderOf(target))
     const key = keyOf({ direction, localPath, remotePath })
-    tally.refuse(tally.expect(key, entry.name, direction, again), "The host’s address or user has changed")
+    tally.refuse(
+      tally.expect(key, entry.name, direction, again),
+      "The host’s address, user or key has changed",
+    )
   }
   const unfinished = jobs.filter(({ status }) => status !== "completed" && status !== "cancelled")
   for (const { batchId, direction, localRootPath, remoteRootPath } of folders)

@@ -1,4 +1,4 @@
-import { expect, test, vi } from "vitest"
+import { afterEach, expect, test, vi } from "vitest"
 
 import { refusal } from "../../../stand-in/part"
 import type { FileEntry } from "../../backend"
@@ -9,6 +9,8 @@ import { Folder } from "./folder"
 import { exactPath, resolvePath, shownPath } from "./typedPath"
 import { arranged } from "./order"
 import type { FileSystem } from "./fileSystems"
+
+afterEach(() => void vi.useRealTimers())
 
 const file = (name: string, more: Partial<FileEntry> = {}): FileEntry => ({
   name,
@@ -200,6 +202,25 @@ test("changes of other programs appear, and a message stays", async () => {
   expect(folder.now.problem).toBe("Couldn’t list directory: No such file")
   await folder.lookAgain()
   expect(folder.now.problem).toBe(null)
+})
+
+test("new files appear within a minute, however long the last listing took", async () => {
+  vi.useFakeTimers()
+  const hour = 3_600_000
+  const list = vi.fn(async (path: string) => ({ path, entries: rows }))
+  const folder = new Folder({ list } as Partial<FileSystem> as FileSystem, () => {})
+  await folder.go("/srv")
+  list.mockImplementationOnce(async (path) => {
+    await new Promise((resolve) => setTimeout(resolve, hour)) // the computer sleeps
+    return { path, entries: rows }
+  })
+  folder.arrived("/srv/first")
+  await vi.advanceTimersByTimeAsync(1000)
+  folder.arrived("/srv/second")
+  await vi.advanceTimersByTimeAsync(hour)
+  expect(list).toHaveBeenCalledTimes(2)
+  await vi.advanceTimersByTimeAsync(60_000)
+  expect(list).toHaveBeenCalledTimes(3)
 })
 
 test("a folder that can't be read changes nothing, and a slow answer comes too late", async () => {

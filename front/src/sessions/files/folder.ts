@@ -66,6 +66,9 @@ const rest = 1000
 /** How long to wait before showing new files, in milliseconds, so that those that follow are shown together with
  *  them. */
 const soon = 300
+/** How long new files may have to wait, however long the last listing took: the host may have been silent, or this
+ *  computer may have slept. */
+const longestPause = 60_000
 
 /** In milliseconds. Folders that take longer to list are only reloaded when there is a reason to. */
 const quick = 1000
@@ -151,7 +154,7 @@ export class Folder {
 
   private async open(path: string, from: string | undefined, quietly: boolean): Promise<boolean> {
     const turn = ++this.turn
-    const begun = Date.now()
+    const begun = performance.now()
     if (path !== this.now.path) this.asked = null
     this.goal = path
     const ended = this.announce(path, () => turn === this.turn && !quietly)
@@ -160,7 +163,7 @@ export class Folder {
       // A host may list a name twice, but entries are identified by their names.
       const entries = [...new Map(listed.map((entry) => [entry.name, entry])).values()]
       if (turn !== this.turn) return true // the user has gone on to another folder
-      this.took = Date.now() - begun
+      this.took = performance.now() - begun
       const isSame = path === this.now.path
       if (!isSame) ++this.choices
       const before = this.rows()
@@ -328,11 +331,12 @@ export class Folder {
   private async catchUp() {
     this.catchingUp = true
     for (let took = 0; this.isStale;) {
-      await new Promise((resolve) => setTimeout(resolve, Math.max(soon, took * 3))) // large folders reload less often
+      const pause = Math.min(Math.max(soon, took * 3), longestPause) // large folders reload less often
+      await new Promise((resolve) => setTimeout(resolve, pause))
       this.isStale = false
-      const begun = Date.now()
+      const begun = performance.now()
       await this.refresh(true)
-      took = Date.now() - begun
+      took = performance.now() - begun
     }
     this.catchingUp = false
   }
@@ -382,7 +386,7 @@ export class Folder {
 
   /** Letters find a name; a space selects or deselects a row, unless it belongs to a name. After a typo the last row
    *  that matched stays current. */
-  type(letter: string, now = Date.now()) {
+  type(letter: string, now = performance.now()) {
     const { choice, typed } = this.now
     const before = typed && now - this.typedAt < rest ? typed.text : ""
     if (letter === " " && !before) return choice.at !== null && this.choose(toggle(choice, choice.at))
@@ -394,7 +398,7 @@ export class Folder {
 
   /** Whether a key is ignored: after a name that isn't found, it would act on another entry. What is typed on without a
    *  pause still belongs to that name. */
-  ignores(key: string, now = Date.now()) {
+  ignores(key: string, now = performance.now()) {
     const { typed } = this.now
     if (!typed || typed.isFound || key.length === 1 || ["Escape", "Tab"].includes(key)) return false
     this.typeOn(typed.text, false, now)

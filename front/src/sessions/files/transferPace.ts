@@ -13,7 +13,7 @@ export class Pace {
   private movedAt = 0
 
   /** Call it regularly with the number of bytes that are done, and their total. */
-  update(done: number, total: number, now = Date.now()) {
+  update(done: number, total: number, now = performance.now()) {
     const passed = now - this.since
     if (!this.since || done < this.done) {
       Object.assign(this, { since: now, done, speed: 0, end: 0, movedAt: now })
@@ -42,12 +42,12 @@ export class Pace {
   }
 
   /** Whether nothing has come for a while, though there is more. */
-  isStalled(total: number, now = Date.now()) {
+  isStalled(total: number, now = performance.now()) {
     return !!this.since && this.done < total && now - this.movedAt >= longestRest
   }
 
   /** Returns the remaining seconds, once they can be estimated. */
-  left(now = Date.now()): number | undefined {
+  left(now = performance.now()): number | undefined {
     return this.end ? Math.max(1, Math.round((this.end - now) / 1000)) : undefined
   }
 }

@@ -271,7 +271,7 @@ export class Tally {
   /** Adds a file or folder to the latest group, or begins another one. */
   private join({ direction, files, bytes }: Load, now: number): Load {
     let group = this.groups[direction]
-    const goesOn = group && (group.unfinished || now - (group.endedAt ?? 0) < shortRest)
+    const goesOn = group && (group.unfinished || Math.abs(now - (group.endedAt ?? 0)) < shortRest)
     if (!group || !goesOn) group = this.groups[direction] = new Load(direction, 0)
     ++group.items
     group.files += files

@@ -10,7 +10,10 @@ import { followTransfers, onArrived, tallyOf, tryAgain } from "./transfers"
 
 declare const standIn: { emit: (event: string, payload: unknown) => void }
 
-afterEach(() => vi.restoreAllMocks())
+afterEach(() => {
+  vi.restoreAllMocks()
+  vi.useRealTimers()
+})
 
 test("a copied folder is reported, also if it has no files", async () => {
   const batch = { batchId: "b", displayName: "empty", direction: "upload", totalFiles: 0, totalBytes: 0 }
@@ -47,6 +50,20 @@ test("nothing is copied to a list that shows no folder yet", async () => {
     "sftp_enqueue_upload",
     expect.objectContaining({ remotePath: "/srv/notes" }),
   )
+})
+
+test("an accidental second copy is ignored, but a later one isn't, even if the clock was set back", async () => {
+  vi.useFakeTimers()
+  const invoke = vi.spyOn(bridge, "invoke")
+  const report = { name: "report", path: "/home/me/report", isDir: false, isHidden: false }
+  const copies = async () => {
+    await copyEntries("s", "upload", [report], "/srv")
+    return invoke.mock.calls.filter(([command]) => command === "sftp_enqueue_upload").length
+  }
+  expect([await copies(), await copies()]).toEqual([1, 1])
+  vi.setSystemTime(Date.now() - 3_600_000)
+  vi.advanceTimersByTime(2000)
+  expect(await copies()).toBe(2)
 })
 
 test("closing a list stops its transfers, also if an editor keeps the session", async () => {

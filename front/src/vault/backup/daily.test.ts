@@ -35,8 +35,10 @@ test("the vault is backed up daily, even after the computer slept or a backup fa
   fails = false
   expect(await after(hour)).toBe(4)
   expect(useBackups.getState().failed).toBe("")
+  vi.setSystemTime(Date.now() - 5 * day) // it was wrong when the vault was opened
+  expect(await after(hour / 4)).toBe(5)
   stop()
-  expect(await after(2 * day)).toBe(4)
+  expect(await after(2 * day)).toBe(5)
 })
 
 test("a backup that fails because of an unreadable entry says which kind of entry it is", async () => {

@@ -33,14 +33,13 @@ const isDue = ({ autoFolder, lastBackupAt }: BackupStatus, now = Date.now()) =>
 
 /** Backs up the vault once a day. Returns a function that stops it. */
 export function followBackups(userId: string) {
-  const begun = Date.now()
   let failedAt = -Infinity
   const backUpIfDue = async () => {
     const { status, running } = useBackups.getState()
     const now = Date.now()
     if (!status) return load()
     if (running || !isDue(status, now)) return
-    if (now - begun < pauseAtStart || now - failedAt < pauseAfterFailure) return
+    if (Math.abs(now - failedAt) < pauseAfterFailure) return // the clock may have been set back
     await backUp(userId).catch(() => (failedAt = now))
   }
   const load = () => loadBackups(userId).catch((reason) => useBackups.setState({ failed: String(reason) }))
