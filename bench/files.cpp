@@ -2,7 +2,8 @@
 //
 // The program's transfers, including checksums, compared with OpenSSH's sftp: uploads and downloads of 5,000
 // small files and of one with 1 GiB, over loopback, through a jump host and with a round trip of 20 ms. Also
-// a single upload of 100 MB, with signing in.
+// a single upload of 100 MB, with signing in, and one on the connection of a terminal, through a jump host
+// with a round trip of 60 ms.
 
 #include <fstream>
 
@@ -30,6 +31,7 @@ struct Login {
   uint16_t port;
   std::string key;
   uint16_t jump_port = 0;  ///< of a jump host; 0 if there is none
+  bool beside_terminal = false;
 };
 
 Task<std::unique_ptr<ssh::Connection>> signed_in(std::unique_ptr<ssh::Connection> connection,
@@ -55,7 +57,8 @@ class Session {
       }
       auto channel = must(co_await self.connection_->open_session());
       must(co_await channel->request_subsystem("sftp"));
-      self.client_ = must(co_await sftp::Client::start(std::move(channel)));
+      self.client_ =
+          must(co_await sftp::Client::start(std::move(channel), {.light_load = login.beside_terminal}));
     }(*this, login));
   }
 
@@ -148,6 +151,12 @@ void measure() {
       std::ofstream(files / fmt::format("file {}.txt", i)) << std::string(small_size, char('a' + i % 26));
   }
   Fresh here(folder.path()), there(server.home());
+  auto run_sftp = [&](const Login& login, const std::string& commands) {
+    auto way = login.jump_port ? through_jump_host(server, login.jump_port) : "";
+    shell(fmt::format("printf '{}\\n' | {}", commands,
+                      openssh(server, fmt::format("sftp -o Port={}", login.port),
+                              way + "-b - alice@127.0.0.1 >/dev/null")));
+  };
 
   struct Line {
     const char* suffix;
@@ -159,12 +168,7 @@ void measure() {
         Line{"-jump", {server.port(), key, server.port()}, 3, small_files},
         Line{"-20ms", {distant.port(), key}, 1, distant_small_files}}) {
     std::string small = folder / ("small-" + std::to_string(count));
-    auto way = login.jump_port ? through_jump_host(server, login.jump_port) : "";
-    auto sftp = [&](const std::string& commands) {
-      shell(fmt::format("printf '{}\\n' | {}", commands,
-                        openssh(server, fmt::format("sftp -o Port={}", login.port),
-                                way + "-b - alice@127.0.0.1 >/dev/null")));
-    };
+    auto sftp = [&](const std::string& commands) { run_sftp(login, commands); };
     compare_time(
         fmt::format("files-first-upload{}", suffix), 3,
         [&] {
@@ -198,6 +202,15 @@ void measure() {
       fs::remove_all(uploaded);
     }
   }
+
+  DistantPort jump_host(server.port(), 30ms);
+  Login beside_terminal{server.port(), key, jump_host.port(), true};
+  Session shared(beside_terminal);
+  shared.use_shell(true);
+  compare_time(
+      "files-upload-beside-terminal-jump-60ms", 3,
+      [&] { shared.copy(TransferDirection::upload, first, there()); }, "openssh",
+      [&] { run_sftp(beside_terminal, fmt::format("put {} {}", first, there())); });
 
   Session session({server.port(), key});
   for (bool use_shell : {true, false}) {

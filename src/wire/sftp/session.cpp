@@ -115,7 +115,7 @@ void Session::send_now(Request request) {
   if (request.answered) {
     expected_content_ += request.content;
     waiting_syncs_ += request.is_sync;
-    Waiting waiting{std::move(request), type, load, Clock::now()};
+    Waiting waiting{std::move(request), type, load, load_under_way_, Clock::now()};
     if (waiting.since + patience_with(waiting) < silence_.expiry()) silence_.cancel();
     waiting_.emplace(next_id_, std::move(waiting));
   }
@@ -192,10 +192,10 @@ bool Session::wants(const PacketReader::Start& start) {
 }
 
 void Session::answer(Waiter place, Result<Packet, Failure> answer) {
-  auto [request, type, load, since, given_up] = std::move(waiting_.extract(place).mapped());
+  auto [request, type, load, under_way, since, given_up] = std::move(waiting_.extract(place).mapped());
   round_trip_ = std::min(round_trip_, Clock::now() - since);
   if (load > 0) {
-    load_->answered(load_under_way_, Clock::now() - since);
+    load_->answered(load, under_way, Clock::now() - since);
     longest_piece_ = load_->longest_piece();
     load_under_way_ -= load;
   }

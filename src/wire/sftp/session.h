@@ -94,7 +94,7 @@ class Session : public std::enable_shared_from_this<Session> {
   struct Waiting {
     Request request;
     Type type;
-    uint64_t load;
+    uint64_t load, under_way;  ///< `under_way` when it was sent, including its own load
     std::chrono::steady_clock::time_point since;
     bool given_up = false;
   };

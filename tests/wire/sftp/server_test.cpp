@@ -318,22 +318,29 @@ TEST(Pace, KeepsUploadsInFlightOnlyAsFarAsTheDistanceRequires) {
 
 TEST(LightLoad, KeepsTheNetworkBusyWithAShortQueue) {
   struct Line {
-    double speed;  ///< in bytes per millisecond
-    double way;    ///< the round trip, in milliseconds
+    double speed;        ///< in bytes per millisecond
+    double way;          ///< the round trip, in milliseconds
+    bool holds = false;  ///< whether a jump host holds back most answers for another round trip
   };
   LightLoad load;
-  auto answer = [&](const Line& line, double bytes) {
-    double took = std::max(line.way, bytes / line.speed);
-    load.answered(uint64_t(bytes), std::chrono::microseconds(int64_t(took * 1000)));
+  auto answer = [&](const Line& line, double bytes, bool held = false) {
+    double took = std::max(held ? 2 * line.way : line.way, bytes / line.speed);
+    load.answered(std::min<uint64_t>(load.longest_piece(), 128 * 1024), uint64_t(bytes),
+                  std::chrono::microseconds(int64_t(took * 1000)));
   };
   // The same connection throughout, on a changing network.
-  for (Line line : {Line{1250, 20}, {12'500, 20}, {12'500, 90}, {1250, 5}}) {
+  for (Line line :
+       {Line{1250, 20}, {12'500, 20}, {12'500, 90}, {1250, 5}, {12'500, 60, true}, {1250, 60, true}}) {
     SCOPED_TRACE(fmt::format("{} bytes/ms, {} ms", line.speed, line.way));
     answer(line, 8192);
-    for (int answers = 0; answers < 3000; ++answers) answer(line, double(load.window()));
-    double queue = double(load.window()) / line.speed - line.way;
-    EXPECT_GT(queue, 0);
-    EXPECT_LT(queue, 60);
+    double windows = 0;
+    for (int answers = 0; answers < 3000; ++answers) {
+      answer(line, double(load.window()), line.holds && answers % 3 > 0);
+      if (answers >= 2000) windows += double(load.window());
+    }
+    double filled = windows / 1000 / line.speed;  // in milliseconds
+    EXPECT_GT(filled, line.way * 0.8);
+    EXPECT_LT(filled, line.way + 60);
   }
 }
 
