@@ -223,6 +223,7 @@ export const files = (): Answers => {
     "sftp.list_unsaved_copies": () => [],
     "local.stop_deleting": () => {},
     "sftp.stop_deleting": () => {},
+    "sftp.stop_opening": () => {},
     sftp_stop_file_watcher: ({ watchId }) =>
       void copies.splice(
         copies.findIndex((copy) => copy.watchId === watchId),

@@ -93,8 +93,8 @@ SftpError describe(PutError error, const std::string& remote_path) {
 }  // namespace
 
 Task<SftpResult<EditCopy>> fetch_edit_copy(std::shared_ptr<Files> remote, std::string remote_path,
-                                           fs::path session_folder, std::string user_id) {
-  EditCopy copy{.path = session_folder / random_hex() / make_local_file_name(remote_path),
+                                           fs::path folder, std::string user_id) {
+  EditCopy copy{.path = folder / make_local_file_name(remote_path),
                 .user_id = std::move(user_id),
                 .remote_path = remote_path,
                 .real_path = remote_path};
@@ -111,7 +111,7 @@ Task<SftpResult<EditCopy>> fetch_edit_copy(std::shared_ptr<Files> remote, std::s
   if (permissions && !copy.on_host.is_regular()) co_return invalid_input(std::string(not_a_file));
   if (size > largest_copy) co_return std::unexpected(too_large(remote_path));
 
-  auto folder = copy.path.parent_path();
+  auto session_folder = folder.parent_path();
   for (auto& each : {session_folder.parent_path(), session_folder, folder})
     if (auto made = make_private_folder(each); !made) co_return io_error(made.error().reason);
   CO_TRY(write({copy.user_id, {remote_path}, {}}, folder));

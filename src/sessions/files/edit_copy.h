@@ -19,9 +19,9 @@ struct EditCopy {
   Attributes on_host = {};  ///< the attributes of the host's file when it was fetched
 };
 
-/// Fetches a file of at most 512 MiB. Runs on a file_strand().
+/// Fetches a file of at most 512 MiB into a new folder. Runs on a file_strand().
 Task<SftpResult<EditCopy>> fetch_edit_copy(std::shared_ptr<Files> remote, std::string remote_path,
-                                           fs::path session_folder, std::string user_id);
+                                           fs::path folder, std::string user_id);
 
 // These functions block.
 std::optional<crypto::Digest> checksum_of(const fs::path& file);  ///< nothing when it can't be read

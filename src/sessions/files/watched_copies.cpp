@@ -47,6 +47,10 @@ WatchChange change_of(const WatchInfo& info) {
   return {info.watchId, info.sessionId, info.localPath, info.remotePath};
 }
 
+std::unexpected<SftpError> opening_stopped() {
+  return invalid_input("Opening stopped", ErrorKind::cancelled);
+}
+
 Task<std::optional<crypto::Digest>> content_of(fs::path file) {
   return rt::run_blocking([file = std::move(file)] { return checksum_of(file); });
 }
@@ -105,13 +109,15 @@ WatchedCopies::WatchedCopies(account::Scope& scope, const bridge::Events& events
 Task<SftpResult<WatchInfo>> WatchedCopies::open_with_external(std::shared_ptr<Files> remote, bool as_root,
                                                               std::string session_id, std::string remote_path,
                                                               std::string program) {
+  auto stop = opening_.try_emplace(session_id, scope_.back_end()).first->second;
   auto copy = find(session_id, remote_path);
   bool is_new = !copy;
   if (copy) {
     log.debug("[SFTP] open_with_external: reopen — file already watched at {}", copy->info.localPath.bytes);
-    CO_TRY(co_await refresh(copy, std::move(remote)));
+    CO_TRY(co_await refresh(copy, std::move(remote), stop));
+    if (stop.cancelled()) co_return opening_stopped();
   } else {
-    auto file = CO_TRY(co_await fetch(std::move(remote), session_id, remote_path));
+    auto file = CO_TRY(co_await fetch(std::move(remote), session_id, remote_path, stop));
     WatchInfo info{new_id(), session_id, {remote_path}, {file.path}, {program}};
     copy = std::make_shared<Copy>(scope_.back_end(), std::move(info), std::move(file));
     copies_.emplace(copy->info.watchId, copy);
@@ -125,18 +131,24 @@ Task<SftpResult<WatchInfo>> WatchedCopies::open_with_external(std::shared_ptr<Fi
   co_return started;
 }
 
-/// Fetches a copy, and removes it again if the account has changed meanwhile.
+void WatchedCopies::stop_opening(const std::string& session_id) {
+  if (auto opening = opening_.extract(session_id)) opening.mapped().cancel();
+}
+
+/// Fetches a copy, and removes it again if it was stopped or the account has changed meanwhile.
 Task<SftpResult<EditCopy>> WatchedCopies::fetch(std::shared_ptr<Files> remote, std::string session_id,
-                                                std::string remote_path) {
+                                                std::string remote_path, rt::Cancel stop) {
   if (session_id.empty() || session_id.find_first_of("\\/.") != session_id.npos)
     co_return invalid_input("Invalid SFTP session id");  // it is used as a folder name
   auto* user = scope_.user_id();
-  auto file =
-      CO_TRY(co_await rt::on(file_strand(), fetch_edit_copy(std::move(remote), std::move(remote_path),
-                                                            folder_ / session_id, user ? *user : "")));
+  auto folder = folder_ / session_id / random_hex();
+  auto file = co_await stop.run(rt::on(
+      file_strand(), fetch_edit_copy(std::move(remote), std::move(remote_path), folder, user ? *user : "")));
+  if (file && !*file) co_return std::unexpected(std::move(file->error()));
   auto open = scope_.require_open();
-  if (open) co_return file;
-  co_await rt::run_blocking([path = file.path] { remove_edit_copy(path); });
+  if (file && open) co_return std::move(**file);
+  co_await rt::run_blocking([folder] { clear_edit_copies({folder}); });
+  if (!file) co_return opening_stopped();
   co_return invalid_input(std::move(open.error().text));
 }
 
@@ -149,7 +161,8 @@ WatchedCopies::SharedCopy WatchedCopies::find(const std::string& session_id,
 
 /// Fetches the host's file again, unless the copy has changes that may still be uploaded. Those that the user
 /// has skipped go to another copy.
-Task<SftpResult<void>> WatchedCopies::refresh(SharedCopy copy, std::shared_ptr<Files> remote) {
+Task<SftpResult<void>> WatchedCopies::refresh(SharedCopy copy, std::shared_ptr<Files> remote,
+                                              rt::Cancel stop) {
   auto content = co_await content_of(copy->file.path);
   if (content && content == copy->skipped) {
     auto aside = CO_TRY(co_await rt::run_blocking([file = copy->file] { return duplicate_edit_copy(file); }));
@@ -157,7 +170,8 @@ Task<SftpResult<void>> WatchedCopies::refresh(SharedCopy copy, std::shared_ptr<F
     tell_of_unsaved({new_id(), copy->info.sessionId, copy->info.remotePath, {aside.path}, {}}, true);
   }
   if (may_have_changes(copy->file, content)) co_return SftpResult<void>();
-  auto fresh = CO_TRY(co_await fetch(std::move(remote), copy->info.sessionId, copy->info.remotePath.bytes));
+  auto fresh = CO_TRY(
+      co_await fetch(std::move(remote), copy->info.sessionId, copy->info.remotePath.bytes, std::move(stop)));
   auto from = std::exchange(fresh.path, copy->file.path);
   // The user may have saved meanwhile.
   auto replaced = co_await rt::run_blocking([from, fresh, content]() -> SftpResult<bool> {
@@ -335,6 +349,7 @@ Task<> WatchedCopies::stop(std::string watch_id, std::shared_ptr<Files> remote) 
 }
 
 Task<> WatchedCopies::end_session(std::string session_id, std::shared_ptr<Files> remote) {
+  stop_opening(session_id);
   std::vector<SharedCopy> ending;
   std::erase_if(copies_, [&](auto& entry) {
     bool ends = entry.second->info.sessionId == session_id;

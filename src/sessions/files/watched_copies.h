@@ -42,6 +42,9 @@ class WatchedCopies {
                                                  std::string session_id, std::string remote_path,
                                                  std::string program);
 
+  /// Stops fetching the session's files that are being opened. open_with_external() then fails as cancelled.
+  void stop_opening(const std::string& session_id);
+
   std::vector<WatchInfo> of_session(const std::string& session_id) const;
   std::string session_of(const std::string& watch_id) const;  ///< empty if unknown
   /// Whether the file of this copy was opened as root. Then only root may upload it. Nothing if this isn't a
@@ -88,9 +91,9 @@ class WatchedCopies {
   using SharedCopy = std::shared_ptr<Copy>;
 
   Task<SftpResult<EditCopy>> fetch(std::shared_ptr<Files> remote, std::string session_id,
-                                   std::string remote_path);
+                                   std::string remote_path, rt::Cancel stop);
   SharedCopy find(const std::string& session_id, const std::string& remote_path) const;
-  Task<SftpResult<void>> refresh(SharedCopy copy, std::shared_ptr<Files> remote);
+  Task<SftpResult<void>> refresh(SharedCopy copy, std::shared_ptr<Files> remote, rt::Cancel stop);
   SftpResult<WatchInfo> start_program(SharedCopy copy, const std::string& program);
   SftpResult<void> launch(const SharedCopy& copy, const std::string& program);
   static Task<> wait_for(Program program, std::weak_ptr<Copy> weak, fs::path folder);
@@ -107,7 +110,8 @@ class WatchedCopies {
   const bridge::Events& events_;
   FilesOf files_of_;
   fs::path folder_;
-  std::map<std::string, SharedCopy> copies_;  ///< by watch id, including those whose program has ended
+  std::map<std::string, SharedCopy> copies_;   ///< by watch id, including those whose program has ended
+  std::map<std::string, rt::Cancel> opening_;  ///< by session id
   struct Unsaved {
     fs::path path;
     bridge::Events::Standing told;

@@ -210,6 +210,29 @@ TEST_F(WatchedCopiesPage, KeepsWhatIsSavedWhileTheFileIsOpenedAgain) {
   EXPECT_EQ(read(copy), "the user's");
 }
 
+TEST_F(WatchedCopiesPage, OpensNothingOnceTheUserHasCancelled) {
+  write(remote, "text");
+  fs::path opened = server.home() / "opened";
+  json::object wish{
+      {"sessionId", session}, {"remotePath", remote}, {"programPath", program("touch " + opened.string())}};
+  for (bool again : {false, true}) {
+    server.freeze();
+    auto opening = backend.begin("sftp_open_with_external", wish);
+    backend.call("sftp.stop_opening", {{"sessionId", session}});
+    auto done = backend.wait(opening);
+    server.thaw();
+    ASSERT_FALSE(done);
+    EXPECT_EQ(done.error().kind, ErrorKind::cancelled);
+    EXPECT_FALSE(fs::exists(opened));
+    if (again) break;
+    EXPECT_EQ(backend.call("sftp_list_file_watchers", {{"sessionId", session}}), json::array());
+    fs::path copy(std::string(open(program("sleep 60")).at("localPath").as_string()));
+    auto copies = copy.parent_path().parent_path();
+    EXPECT_EQ(std::distance(fs::directory_iterator(copies), {}), 1);
+    write(remote, "newer");
+  }
+}
+
 TEST_F(WatchedCopiesPage, OpensTheHostsVersionOnceTheUserHasAnsweredAConflict) {
   write(remote, "old");
   fs::path copy(std::string(open(program("sleep 60")).at("localPath").as_string()));

@@ -21,8 +21,11 @@ export function PathField({ folder, isAway, label }: PathFieldProps) {
   const exact = withTilde(path ?? "", home)
   // Scrolls to the end of a long path, to show the current folder.
   const field = useRef<HTMLInputElement>(null)
+  const [isCut, setIsCut] = useState(false)
   const showEnd = () => {
-    if (field.current) field.current.scrollLeft = field.current.scrollWidth
+    if (!field.current) return
+    field.current.scrollLeft = field.current.scrollWidth
+    setIsCut(field.current.scrollLeft > 0)
   }
   useEffect(() => {
     const resized = new ResizeObserver(showEnd)
@@ -51,21 +54,24 @@ export function PathField({ folder, isAway, label }: PathFieldProps) {
     event.stopPropagation()
   }
   return (
-    <input
-      ref={field}
-      className="mono"
-      data-path
-      aria-busy={going}
-      aria-label={label}
-      spellCheck={false}
-      value={typed ?? wanted ?? shownPath(exact)}
-      onFocus={(event) => event.target.select()}
-      onChange={(event) => setTyped(event.target.value)}
-      onKeyDown={onKeyDown}
-      onBlur={() => {
-        setTyped(null)
-        setTimeout(showEnd) // the web view scrolls to the start first
-      }}
-    />
+    <>
+      {isCut && <span className="mono cut-path">…</span>}
+      <input
+        ref={field}
+        className="mono"
+        data-path
+        aria-busy={going}
+        aria-label={label}
+        spellCheck={false}
+        value={typed ?? wanted ?? shownPath(exact)}
+        onFocus={(event) => event.target.select()}
+        onChange={(event) => setTyped(event.target.value)}
+        onKeyDown={onKeyDown}
+        onBlur={() => {
+          setTyped(null)
+          setTimeout(showEnd) // the web view scrolls to the start first
+        }}
+      />
+    </>
   )
 }

@@ -38,7 +38,7 @@ export function TransferStatus({ pane, sessionId, host, inUse }: TransferStatusP
     <>
       {list && <TransferList {...{ pane, sessionId, host, choose, inUse, close }} chosen={list.chosen} />}
       <footer className="status-line" ref={(line) => actions(line!.parentElement)}>
-        <Now tally={tally} host={plain(host)} open={ask} />
+        <Now tally={tally} host={plain(host)} open={ask} choose={choose} />
         {/* Not before the figures: their width changes, and a click would miss a button that moves. */}
         {asks > 0 && <Count is="asks" word={asks === 1 ? "conflict" : "conflicts"} count={asks} open={ask} />}
         {copies > 0 && (
@@ -75,10 +75,12 @@ interface NowProps {
   tally: Tally
   host: string
   open: () => void
+  /** Opens the transfers at the one with this id. */
+  choose: (id: string) => void
 }
 
 /** Shows what is being copied, or else the result of the last transfer. */
-function Now({ tally: { rows: all, last, asking }, host, open }: NowProps) {
+function Now({ tally: { rows: all, last, asking }, host, open, choose }: NowProps) {
   const rows = [...all.values()]
   for (const state of active) {
     const row = rows.find(({ load }) => load.state === state)
@@ -90,6 +92,7 @@ function Now({ tally: { rows: all, last, asking }, host, open }: NowProps) {
       ? {
           title: `${plainName(conflict.name)} ${isOtherVersion(conflict) ? "was also changed" : "already exists"} on ${where}`,
           detail: "",
+          ask: () => choose(conflict.job.jobId),
         }
       : { title: `${state === "paused" ? "Paused: copying" : "Copying"} to ${where}`, detail: row.current }
     return <Copying row={row} {...props} />
@@ -112,9 +115,11 @@ interface CopyingProps {
   row: Row
   title: string
   detail: string
+  /** Opens the question that the copy waits for. */
+  ask?: () => void
 }
 
-function Copying({ row, title, detail }: CopyingProps) {
+function Copying({ row, title, detail, ask }: CopyingProps) {
   // If some files of the group are paused, show only this one.
   const { state, files, jobs, copied, bytes, pace } = row.group.jobs.paused ? row.load : row.group
   const time = pace.left()
@@ -122,7 +127,13 @@ function Copying({ row, title, detail }: CopyingProps) {
     <>
       <i className="progress" style={{ width: `${bytes ? (100 * copied) / bytes : 0}%` }} />
       <State is={state} />
-      <b>{title}</b>
+      {ask ? (
+        <button className="plain title" tabIndex={-1} onClick={ask}>
+          {title}
+        </button>
+      ) : (
+        <b>{title}</b>
+      )}
       {files > 1 && (
         <span>
           {jobs.completed} of {files} files

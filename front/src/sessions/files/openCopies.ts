@@ -4,6 +4,7 @@ import { create } from "zustand"
 import { type SessionTab, type WatchedCopy, call, on } from "../../backend"
 import { nameOf, plainName } from "../../ui/paths"
 import { ask } from "../../ui/questions"
+import { programName } from "./ChooseProgram"
 import { isSkipped } from "./transferTally"
 
 /** By file session id. */
@@ -29,7 +30,7 @@ export function openCopiesOf({ sftpSessionId }: SessionTab) {
   if (!first) return undefined
   const what = others.length ? `${others.length + 1} files` : plainName(nameOf(first.remotePath))
   // A program that is already running takes over a file, and nobody learns when it closes it.
-  const where = others.length ? "other programs" : plainName(nameOf(first.programPath))
+  const where = others.length ? "other programs" : programName(first.programPath)
   return `${what} may still be open in ${where}. Changes that you save there will no longer be uploaded.`
 }
 

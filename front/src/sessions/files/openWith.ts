@@ -10,7 +10,10 @@ import { loadCopies } from "./openCopies"
  *  `why` says why the file can't be edited in vostel. */
 export async function openWith(sessionId: string, entry: FileEntry, why?: string) {
   const id = `open-with-${entry.path}`
-  const close = () => closeQuestion(id)
+  const cancel = () => {
+    closeQuestion(id)
+    call("sftp.stop_opening", { sessionId })
+  }
   const open = async (programPath: string) => {
     await call("sftp_open_with_external", { sessionId, remotePath: entry.path, programPath }).catch(
       (reason) => {
@@ -20,13 +23,13 @@ export async function openWith(sessionId: string, entry: FileEntry, why?: string
         throw before + withoutContext(reason)
       },
     )
-    close()
+    closeQuestion(id)
     await loadCopies(sessionId)
   }
   openQuestion({
     id,
     place: "page",
-    show: () => createElement(ChooseProgram, { name: entry.name, why, open, close }),
+    show: () => createElement(ChooseProgram, { name: entry.name, why, open, close: cancel }),
   })
 }
 
