@@ -1,3 +1,4 @@
+import { execFileSync } from "node:child_process"
 import { readFileSync, writeFileSync } from "node:fs"
 import { join } from "node:path"
 import { expect, test } from "vitest"
@@ -50,6 +51,27 @@ test("a file on a host's new server opens beside the same one on the old server"
   await app.sees(`127.0.0.1:${moved.port}`)
   await openNotes()
   await app.sees(/notes.txt\s+\(2\)/)
+})
+
+test("with a Russian keyboard, Ctrl+C interrupts a program, and Ctrl+A selects a whole file", async () => {
+  await using server = await Sshd.start()
+  await using app = await App.start()
+  await openTerminal(app, server)
+  await app.strike("sleep 1000", keys.enter)
+  execFileSync("setxkbmap", ["-display", app.display, "ru"])
+  const key = { a: 38, s: 39, c: 54 } // by their place
+  app.xdotool("key", `ctrl+${key.c}`)
+  await app.sees("^C")
+
+  const path = join(server.folder, "long.txt")
+  writeFileSync(path, "line\n".repeat(5000))
+  await edit(app, path)
+  await app.sees("Line 1, column 1")
+  app.xdotool("key", `ctrl+${key.a}`, "Delete", `ctrl+${key.s}`)
+  await until("the file isn't empty", async () => {
+    const state = readFileSync(path, "utf8").slice(0, 100)
+    return { done: state === "", state }
+  })
 })
 
 test("unsaved text survives a reload and a change of the file on the host", async () => {

@@ -12,6 +12,9 @@ test.each([
   ["Ctrl++", { key: "+", code: "NumpadAdd", ctrlKey: true }],
   ["Ctrl+Shift+Tab", { key: "Unidentified", code: "Tab", ctrlKey: true, shiftKey: true }],
   ["Alt+1", { key: "1", code: "Digit1", altKey: true }],
+  ["Alt+1", { key: "&", code: "Digit1", altKey: true }], // on a French keyboard
+  ["Ctrl+,", { key: "б", code: "Comma", ctrlKey: true }],
+  ["Ctrl+-", { key: "ข", code: "Minus", ctrlKey: true }], // on a Thai one
   ["Shift+Insert", { key: "Insert", code: "Insert", shiftKey: true }],
   ["F2", { key: "F2", code: "F2" }],
 ])("%s", (stroke, event) => expect(strokeOf({ ...none, ...event })).toBe(stroke))

@@ -50,7 +50,14 @@ export function useActions(groups: (place: Element) => Actions[]): RefCallback<H
   }, [])
 }
 
-const names: Record<string, string> = { " ": "Space", ContextMenu: "Menu" }
+const names: Record<string, string> = {
+  " ": "Space",
+  ContextMenu: "Menu",
+  // As keys are called by their place.
+  Comma: ",",
+  Minus: "-",
+  Equal: "=",
+}
 
 /** Returns the pressed keys as actions name them. Letters are those of the user's keyboard layout if it's a Latin
  *  one. */
@@ -58,7 +65,10 @@ export function strokeOf(
   event: Pick<KeyboardEvent, "key" | "code" | "ctrlKey" | "altKey" | "shiftKey">,
 ): string {
   const foreign = event.key.length === 1 && event.key > "~"
-  const written = foreign || event.code === "Tab" ? event.code.replace(/^(Key|Digit)/, "") : event.key
+  // On some keyboards, digits require Shift.
+  const digit = event.altKey && event.code.startsWith("Digit")
+  const byPlace = foreign || digit || event.code === "Tab"
+  const written = byPlace ? event.code.replace(/^(Key|Digit)/, "") : event.key
   const key = names[written] ?? (written.length === 1 ? written.toUpperCase() : written)
   // Symbols already include Shift on some keyboard layouts.
   const shifted = event.shiftKey && !/^[^A-Z]$/.test(key)

@@ -169,6 +169,6 @@ function strike(
   else if (isFree && isSign) edit("insertText", key)
   if (isFree && key === "Backspace") edit("delete")
   if (isFree && key === "Delete") edit("forwardDelete")
-  if (isFree && ctrlKey && key === "a") edit("selectAll")
+  if (isFree && ctrlKey && keyCode === 65) edit("selectAll")
   if (place === keyboardNow()) tell("keyup", { keyCode }) // a terminal would take the focus on this event
 }

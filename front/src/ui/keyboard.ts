@@ -3,6 +3,7 @@
 
 import { type KeyboardEvent, useEffect, useRef } from "react"
 
+import { completeKeyCodes } from "./foreignKeys"
 import { countKey, holdKey, holdRelease, notePress, untilKeysArrive } from "./heldKeys"
 
 /** Attributes for the element that gets the focus when nothing else has it. If several are visible, the last one gets
@@ -82,6 +83,7 @@ function keepPaste(event: MouseEvent) {
 }
 
 export function watchKeyboard() {
+  completeKeyCodes()
   window.addEventListener("keydown", countKey, true)
   window.addEventListener("keyup", countKey, true)
   window.addEventListener("keydown", holdKey, true)

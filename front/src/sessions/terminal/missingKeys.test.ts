@@ -18,6 +18,10 @@ test.each([
   ["ü", alt, "\x1bü"],
   ["#", alt, "\x1b#"],
   ["и", { ...alt, keyCode: 66 }, undefined],
+  ["х", { ...ctrl, code: "BracketLeft" }, "\x1b"], // on a Russian keyboard
+  ["ü", { ...ctrl, code: "BracketLeft" }, undefined],
+  ["๘", { ...ctrl, ...shift, code: "Minus" }, "\x1f"], // on a Thai one
+  ["ึ", { ...ctrl, code: "Digit7", keyCode: 55 }, undefined],
   ["PageUp", alt, "\x1b[5;3~"],
   ["PageDown", { ...ctrl, ...alt }, "\x1b[6;7~"],
   ["Insert", alt, "\x1b[2;3~"],
@@ -29,6 +33,7 @@ test.each([
   expect(
     missingKey({
       key,
+      code: "",
       keyCode: 0,
       ctrlKey: false,
       altKey: false,
