@@ -1,9 +1,10 @@
 import { create } from "zustand"
 
 import type { AgentsState } from "../backend"
+import { byName } from "../ui/text"
 import { goHome } from "../vault/home"
 import type { Folder, Host } from "../vault/hosts/store"
-import { byName, pathOf } from "../vault/hosts/tree"
+import { pathOf } from "../vault/hosts/tree"
 
 /** A host or a folder that has settings for agents. */
 export interface Target {

@@ -4,6 +4,7 @@ import { create } from "zustand"
 import { type Action, actionsAt } from "./actions"
 import { giveKeyboard, useKeyboardAfter } from "./keyboard"
 import { perform } from "./questions"
+import { folded } from "./text"
 import "./Menu.css"
 
 /** The position of a menu. */
@@ -52,10 +53,10 @@ const rest = 1000
 /** Returns the line that begins with what was typed. The same letter again leads to the next line with it. */
 function lineWith(typed: string, lines: readonly HTMLElement[], at: number) {
   const isRepeated = new Set(typed).size === 1
-  const begin = (isRepeated ? typed[0]! : typed).toLowerCase()
+  const begin = folded(isRepeated ? typed[0]! : typed)
   const first = isRepeated ? at + 1 : Math.max(at, 0)
   return [...lines.slice(first), ...lines.slice(0, first)].find((line) =>
-    line.textContent.toLowerCase().startsWith(begin),
+    folded(line.textContent).startsWith(begin),
   )
 }
 

@@ -1,3 +1,5 @@
+import { folded } from "./text"
+
 /** The selection in a list that allows several selected rows, by name. */
 export interface Choice {
   /** The row with the cursor, from which arrow keys move. */
@@ -58,14 +60,14 @@ const leastInside = 3
 
 /** Returns the first name from `at` on that begins with what was typed, or else has it inside. */
 export function find(rows: Rows, at: string | null, typed: string): string | undefined {
-  const wanted = typed.toLowerCase()
+  const wanted = folded(typed)
   const index = Math.max(
     0,
     rows.findIndex(({ name }) => name === at),
   )
   const round = [...rows.slice(index), ...rows.slice(0, index)]
   return (
-    round.find(({ name }) => name.toLowerCase().startsWith(wanted)) ??
-    (wanted.length >= leastInside ? round.find(({ name }) => name.toLowerCase().includes(wanted)) : undefined)
+    round.find(({ name }) => folded(name).startsWith(wanted)) ??
+    (wanted.length >= leastInside ? round.find(({ name }) => folded(name).includes(wanted)) : undefined)
   )?.name
 }

@@ -1,6 +1,6 @@
 import { expect, test } from "vitest"
 
-import { ago, exactTime, inBrief, moment, plain, reasonOf, shortMoment, sizeText } from "./text"
+import { ago, exactTime, folded, inBrief, moment, plain, reasonOf, shortMoment, sizeText } from "./text"
 
 test.each([
   ["web\x1b]0;x\x07-1", "web ]0;x -1"],
@@ -9,6 +9,11 @@ test.each([
   ["é 日本 👩‍👩‍👧", "é 日本 👩‍👩‍👧"],
   ["x".repeat(1e6), `${"x".repeat(199)}…`],
 ])("%j stands as plain text", (text, shown) => expect(plain(text)).toBe(shown))
+
+test.each([
+  ["İSTANBUL", "istanbul"],
+  ["École", "e\u0301cole"],
+])("a search takes %j for %j", (text, same) => expect(folded(text)).toBe(folded(same)))
 
 test.each([
   "Failed to connect: ",

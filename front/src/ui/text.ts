@@ -17,6 +17,20 @@ export const plainLines = (text: string, most: number) =>
     .map((line) => plain(line, most))
     .join("\n")
 
+/** Returns a text as searches compare it: in lower case, with accents stored in one way, and with one i for all that
+ *  Turkish has. */
+export const folded = (text: string) =>
+  text
+    .normalize("NFC")
+    .toLowerCase()
+    .replace(/i\u0307|ı/g, "i")
+
+/** The user's language. Without one, capitals would come before all other letters. */
+const language = new Intl.Collator().resolvedOptions().locale.replace("-u-va-posix", "")
+
+/** Sorts names: "log.9" before "log.10", and "Äpfel" before "zebra". */
+export const byName = new Intl.Collator(language, { numeric: true, sensitivity: "base" }).compare
+
 const besideReason =
   /^((Failed to (connect( to SSH server)?|(open|create) SFTP session)|sftp-server did not start cleanly|SSH error|Invalid input|Connection failed): )+| \[[\da-f-]{36}\]$/g
 

@@ -3,9 +3,8 @@ import { useState } from "react"
 import type { ArchiveEntry } from "../../backend"
 import { List } from "../../ui/List"
 import { Question } from "../../ui/Question"
-import { countedAll, sizeText } from "../../ui/text"
+import { byName, countedAll, sizeText } from "../../ui/text"
 import { plainName } from "../../ui/paths"
-import { compare, sortingKey } from "./order"
 
 interface ArchiveContentsProps {
   name: string
@@ -17,8 +16,8 @@ interface ArchiveContentsProps {
 /** Sorts entries by their paths, with the contents of each folder right after it. */
 const sorted = (entries: ArchiveEntry[]) =>
   entries
-    .map((entry) => ({ entry, key: sortingKey(entry.path.replaceAll("/", "\0")) }))
-    .sort((a, b) => compare(a.key, b.key))
+    .map((entry) => ({ entry, key: entry.path.replaceAll("/", "\t") })) // which sorts before all others
+    .sort((a, b) => byName(a.key, b.key))
     .map(({ entry }) => entry)
 
 /** Lists the contents of an archive. A name may occur twice, so entries are identified by their index. */

@@ -59,6 +59,13 @@ test("folders stay first in every order, and names sort by their numbers", () =>
     "log.09a",
     "log.10",
   ])
+  const others = ["zebra", "Äpfel", "łódź", "apple"].map((name) => file(name))
+  expect(arranged(others, { by: "name", down: false }, true).map(({ name }) => name)).toEqual([
+    "Äpfel",
+    "apple",
+    "łódź",
+    "zebra",
+  ])
 })
 
 test.each([

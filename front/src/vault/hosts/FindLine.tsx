@@ -1,6 +1,6 @@
 import { useMemo, useState } from "react"
 
-import { plain } from "../../ui/text"
+import { folded, plain } from "../../ui/text"
 import { addressOf, foundLines } from "./search"
 import { useHosts } from "./store"
 import { type Line, idOf, nameOf, treeLines } from "./tree"
@@ -42,7 +42,7 @@ export function FindLine({ label, placeholder, offers, choose, autoFocus }: Find
   /** A name that was typed in full counts as selected. */
   const leave = () => {
     const [first] = found
-    if (first && nameOf(first).toLowerCase() === query.trim().toLowerCase()) take(first)
+    if (first && folded(nameOf(first)) === folded(query.trim())) take(first)
   }
   const wrong = query.trim() && (found.length ? "Choose one from the list." : "No matches.")
   return (

@@ -78,4 +78,5 @@ test("all words count, and those that only the folder has count less", () => {
 
 test("the words of a search are marked where they match", () => {
   expect(marked("MariaDB (test)", "db (")).toEqual(["Maria", "DB", " ", "(", "test)"])
+  expect(marked("mail İstanbul", "istanbul")).toEqual(["mail ", "İstanbul", ""])
 })

@@ -1,10 +1,10 @@
-import { plain } from "../../ui/text"
+import { byName, folded, plain } from "../../ui/text"
 import { parseAddress } from "./address"
 import { type SignIn, userOn } from "./signIn"
 import type { Folder, Host } from "./store"
-import { type Line, byName, nameOf } from "./tree"
+import { type Line, nameOf } from "./tree"
 
-const wordsOf = (query: string) => query.toLowerCase().split(/\s+/).filter(Boolean)
+const wordsOf = (query: string) => folded(query).split(/\s+/).filter(Boolean)
 
 /** "deploy@db-1.example.org:2222" */
 export function addressOf(host: Pick<Host, "username" | "host" | "port"> & Partial<SignIn>) {
@@ -20,8 +20,8 @@ const textsOf = (line: Line) =>
 
 /** Returns how badly a word matches; 0 is best. A match at the beginning is better than one in the middle. */
 function distance(word: string, texts: string[]): number {
-  const found = texts.findIndex((text) => text.toLowerCase().includes(word))
-  return found < 0 ? Infinity : found * 2 + Number(!texts[found]!.toLowerCase().startsWith(word))
+  const found = texts.findIndex((text) => folded(text).includes(word))
+  return found < 0 ? Infinity : found * 2 + Number(!folded(texts[found]!).startsWith(word))
 }
 
 /** The distance of a word that only the folder's name has: more than that of any text of the host itself. */
@@ -33,8 +33,7 @@ export function foundLines(lines: Line[], folders: ReadonlyMap<string, Folder>, 
   const words = wordsOf(query)
   const found = lines.flatMap((line) => {
     const texts = textsOf(line)
-    const around =
-      line.kind === "host" ? (folders.get(line.host.folderId ?? "")?.name ?? "").toLowerCase() : ""
+    const around = line.kind === "host" ? folded(folders.get(line.host.folderId ?? "")?.name ?? "") : ""
     const own = words.map((word) => distance(word, texts))
     if (!own.some((far) => far < Infinity)) return []
     const all = own.map((far, index) =>
@@ -65,5 +64,10 @@ export function linesAt(lines: Line[], address: string): Line[] {
 /** Splits a text at the words of a query. Every second part is such a word. */
 export function marked(text: string, query: string): string[] {
   const words = wordsOf(query).map((word) => word.replace(/[\\^$.*+?()[\]{}|]/g, "\\$&"))
-  return words.length ? text.split(new RegExp(`(${words.join("|")})`, "i")) : [text]
+  if (!words.length) return [text]
+  const small = folded(text)
+  let at = 0
+  return (small.length === text.length ? small : text)
+    .split(new RegExp(`(${words.join("|")})`, "i"))
+    .map((part) => text.slice(at, (at += part.length)))
 }

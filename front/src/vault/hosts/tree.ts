@@ -1,3 +1,4 @@
+import { byName } from "../../ui/text"
 import type { Folder, Host } from "./store"
 
 /** One line of the host list. */
@@ -7,8 +8,6 @@ export type Line =
 
 export const idOf = (line: Line) => (line.kind === "host" ? line.host.id : line.folder.id)
 export const nameOf = (line: Line) => (line.kind === "host" ? line.host.name : line.folder.name)
-
-export const byName = new Intl.Collator(undefined, { numeric: true, sensitivity: "base" }).compare
 
 /** Hosts by their ids, in the order of their names. */
 export const inOrder = (hosts: Iterable<Host>): ReadonlyMap<string, Host> =>
