@@ -6,7 +6,9 @@
 #include <sys/stat.h>
 #include <unicode/utf8.h>
 
+#include <algorithm>
 #include <cstring>
+#include <set>
 
 #include "base/file.h"
 #include "sessions/archives/working_folder.h"
@@ -43,9 +45,9 @@ SftpResult<Descriptor> open_folder(const std::string& path, int flags = 0) {
 
 /// Runs `work` with this folder as the working folder.
 template <class Work, class Done = std::invoke_result_t<Work>>
-Done in_folder(const Descriptor& folder, Work work) {
+Done in_folder(const Descriptor& folder, Work work, const char* locale = utf8_locale) {
   Done done;
-  auto ran = run_in_folder(folder, [&] { done = work(); });
+  auto ran = run_in_folder(folder, [&] { done = work(); }, locale);
   if (!ran) return io_error(std::move(ran.error().text));
   return done;
 }
@@ -136,12 +138,15 @@ SftpResult<void> add_tree(const Handle& writer, const Descriptor& folder, const 
 
 struct Reader {
   Descriptor file;
+  const char* locale;  ///< in which names must be read
   Handle archive{archive_read_new(), archive_read_free};
 };
 
 SftpResult<Reader> open_archive(const std::string& path) {
-  TRY(archive_kind(path));
-  Reader reader{Descriptor(open(path.c_str(), O_RDONLY | O_CLOEXEC | O_NONBLOCK))};
+  // In a UTF-8 locale, the library changes how accents are stored, so that two names may become one. In this
+  // one, it can't convert names, and leaves those in TAR archives as they are.
+  auto* locale = TRY(archive_kind(path)).packing == Packing::zip ? utf8_locale : "C";
+  Reader reader{Descriptor(open(path.c_str(), O_RDONLY | O_CLOEXEC | O_NONBLOCK)), locale};
   if (reader.file < 0) return system_error(path);
   auto* archive = reader.archive.get();
   archive_read_support_format_tar(archive);
@@ -152,7 +157,7 @@ SftpResult<Reader> open_archive(const std::string& path) {
   return reader;
 }
 
-/// Calls `take(entry)` for each member. Must run within in_folder(), where names are UTF-8.
+/// Calls `take(entry)` for each member. Must run within in_folder(), in the reader's locale.
 template <class Take>
 SftpResult<void> read_members(const Reader& reader, Take take) {
   if (!worked(archive_read_open_fd(reader.archive.get(), reader.file, piece_size)))
@@ -177,14 +182,27 @@ SftpResult<void> check_member(archive_entry* entry) {
   return {};
 }
 
+/// Fails for a second file with the same name in a ZIP archive, if the names may have differed in how accents
+/// are stored: the library can't leave those as they are.
+SftpResult<void> check_new(const Reader& reader, archive_entry* entry, std::set<std::string>& files) {
+  std::string path = archive_entry_pathname(entry);
+  bool may_differ = archive_format(reader.archive.get()) == ARCHIVE_FORMAT_ZIP &&
+                    archive_entry_filetype(entry) != AE_IFDIR &&
+                    std::ranges::any_of(path, [](char c) { return uint8_t(c) >= 0x80; });
+  if (!may_differ || files.insert(path).second) return {};
+  return io_error("Archive contains two files whose names look the same: " + path);
+}
+
 /// Extracts into the working folder, which is new.
 SftpResult<void> unpack_here(const Reader& reader, const std::stop_token& stop) {
   Handle disk(archive_write_disk_new(), archive_write_free);
   archive_write_disk_set_options(disk.get(), ARCHIVE_EXTRACT_TIME | ARCHIVE_EXTRACT_SECURE_SYMLINKS |
                                                  ARCHIVE_EXTRACT_SECURE_NODOTDOT |
                                                  ARCHIVE_EXTRACT_SECURE_NOABSOLUTEPATHS);
+  std::set<std::string> files;
   auto unpack_member = [&](archive_entry* entry) -> SftpResult<void> {
     TRY(check_member(entry));
+    TRY(check_new(reader, entry, files));
     std::string path = archive_entry_pathname(entry);
     if (!worked(archive_write_header(disk.get(), entry))) return error_of(disk, path);
     TRY(copy_content(reader.archive, disk, path, stop));
@@ -238,7 +256,7 @@ SftpResult<std::vector<ArchiveEntry>> list_archive(const std::string& path) {
   auto reader = TRY(open_archive(path));
   std::vector<ArchiveEntry> entries;
   size_t total = 0;
-  TRY(in_folder(TRY(open_folder("/")), [&] {
+  auto list = [&] {
     return read_members(reader, [&](archive_entry* entry) -> SftpResult<void> {
       std::string name = archive_entry_pathname(entry);
       total += name.size() + sizeof(ArchiveEntry);
@@ -248,7 +266,8 @@ SftpResult<std::vector<ArchiveEntry>> list_archive(const std::string& path) {
       if (!is_folder && archive_entry_size_is_set(entry)) line.size = archive_entry_size(entry);
       return {};
     });
-  }));
+  };
+  TRY(in_folder(TRY(open_folder("/")), list, reader.locale));
   return entries;
 }
 
@@ -263,7 +282,7 @@ SftpResult<void> unpack(const std::string& path, const std::string& destination,
     return system_error(target);
   }
   auto folder = TRY(open_folder(target, O_NOFOLLOW));
-  auto done = in_folder(folder, [&] { return unpack_here(reader, stop); });
+  auto done = in_folder(folder, [&] { return unpack_here(reader, stop); }, reader.locale);
   if (!done) rmdir(target.c_str());
   return done;
 }

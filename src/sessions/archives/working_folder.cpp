@@ -8,18 +8,18 @@
 
 namespace vostel::sessions {
 
-Result<void> run_in_folder(const Descriptor& folder, std::function<void()> work) {
+Result<void> run_in_folder(const Descriptor& folder, std::function<void()> work, const char* locale) {
   int error = 0;
   std::thread([&] {
     if (unshare(CLONE_FS) || fchdir(folder)) {
       error = errno;
       return;
     }
-    locale_t utf8 = newlocale(LC_CTYPE_MASK, "C.UTF-8", nullptr);
-    if (utf8) uselocale(utf8);
+    locale_t chosen = newlocale(LC_CTYPE_MASK, locale, nullptr);
+    if (chosen) uselocale(chosen);
     work();
     uselocale(LC_GLOBAL_LOCALE);
-    if (utf8) freelocale(utf8);
+    if (chosen) freelocale(chosen);
   }).join();
   if (error) return fail(strerror(error));
   return {};

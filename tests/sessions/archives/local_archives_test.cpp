@@ -85,6 +85,27 @@ TEST_F(LocalArchives, EscapeNamesInZipFilesThatArentText) {
   EXPECT_TRUE(fs::exists(folder / "new/folder/tree/caf\xc3\xa9 \\xff\\xc3("));
 }
 
+TEST_F(LocalArchives, LoseNoFileWhoseNameDiffersOnlyInHowAccentsAreStored) {
+  test::run_program({"/usr/bin/python3", "-c", R"(
+import os, sys, tarfile, zipfile
+os.chdir(sys.argv[1])
+with zipfile.ZipFile("a.zip", "w") as zip, tarfile.open("a.tar", "w", format=tarfile.PAX_FORMAT) as tar:
+    for name in "caf\u00e9", "cafe\u0301", "\U0001f600":
+        open(name, "w").write(name)
+        zip.write(name)
+        tar.add(name)
+        os.remove(name)
+)",
+                     folder.path()});
+  backend.call("local_extract_archive", to_new_folder("a.tar"));
+  for (std::string name : {"caf\u00e9", "cafe\u0301", "\U0001f600"})
+    EXPECT_EQ(test::contents(folder / "new/folder").at(name).substr(6), name);
+  fs::remove_all(folder / "new");
+  EXPECT_EQ(backend.error_of("local_extract_archive", to_new_folder("a.zip")),
+            "Filesystem error: Archive contains two files whose names look the same: caf\u00e9");
+  EXPECT_FALSE(fs::exists(folder / "new/folder"));
+}
+
 TEST_F(LocalArchives, FailWhenAFileIsTruncatedWhilePacking) {
   fs::create_directory(folder / "tree");
   std::string text(40'000'000, ' ');
