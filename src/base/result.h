@@ -22,10 +22,13 @@ enum class ErrorKind {
   notText,          ///< the file can't be edited as text
   updateUnusable,   ///< damaged, changed or withdrawn, so it must be downloaded again
   diskFull,         ///< so the vault can't be changed
+  notStarted,       ///< the program that the user has chosen for a file
+  linkNotCopied,    ///< a symbolic link in a folder that is copied
+  otherDisk,        ///< a file can't be moved, probably because the folder is on another disk
 };
 BOOST_DESCRIBE_ENUM(ErrorKind, other, cancelled, secretMissing, identityNeeded, keyMissing, vaultKeyLost,
                     entryUnreadable, wrongPassword, tooManyVaults, noPermission, notText, updateUnusable,
-                    diskFull)
+                    diskFull, notStarted, linkNotCopied, otherDisk)
 
 /// An error with a text for the user and one for the log. Neither ever contains a secret.
 struct Error {

@@ -182,7 +182,7 @@ TEST(Agents, WithdrawARequestWhenTheyCancelTheirCall) {
   answer(page, asked, "deny");
   first.get();
   EXPECT_EQ(cancel(), 0);
-  EXPECT_EQ(second.get().text, "vostel withdrew the request; nothing was done.");
+  EXPECT_EQ(second.get().text, "You cancelled this request.");
 }
 
 /// Waits until the log has `count` entries, and returns the last one.
@@ -886,18 +886,22 @@ TEST(Agents, LoseRequestsWhenTheirTerminalOrTeamRightsEnd) {
   struct Case {
     std::string name;
     std::function<void()> end;
+    std::string told = "vostel withdrew the request; nothing was done.";
   };
   int sessions = 0;
   std::string session;
-  for (auto& [name, end] : std::vector<Case>{
+  for (auto& [name, end, told] : std::vector<Case>{
            {"taken over", [&] { page.backend.call("agents_terminal_take_over", {{"sessionId", session}}); }},
            {"closed", [&] { page.backend.call("ssh_disconnect", {{"sessionId", session}}); }},
            {"ended", [&] { page.type(session, "exit\r"); }},
            {"not shared",
-            [&] { page.backend.call("agents_set_host_share", {{"hostId", "box"}, {"share", nullptr}}); }},
+            [&] { page.backend.call("agents_set_host_share", {{"hostId", "box"}, {"share", nullptr}}); },
+            "This server is no longer shared with AI agents."},
+           {"lowered", [&] { page.share({{"commands", "ask"}, {"files", "none"}}); },
+            "The user lowered what AI agents may do on this server while being asked. Try again."},
        }) {
     SCOPED_TRACE(name);
-    page.share({{"commands", "ask"}, {"files", "none"}});
+    page.share({{"commands", "ask"}, {"files", "read"}});
     session = std::to_string(++sessions);
     auto terminal = open_behind(page, session);
     auto typing = type(terminal);
@@ -905,7 +909,7 @@ TEST(Agents, LoseRequestsWhenTheirTerminalOrTeamRightsEnd) {
     EXPECT_EQ(asked.at("terminalId"), terminal);
     end();
     EXPECT_EQ(page.backend.next_payload("agents://approval-resolved").at("id"), asked.at("id"));
-    EXPECT_EQ(typing.get().text, "vostel withdrew the request; nothing was done.");
+    EXPECT_EQ(typing.get().text, told);
   }
 
   page.share({{"commands", "ask"}, {"files", "none"}});
@@ -915,7 +919,7 @@ TEST(Agents, LoseRequestsWhenTheirTerminalOrTeamRightsEnd) {
   auto asked = question(page);
   page.backend.call("agents_set_team_policy", {{"teams", json::array()}});
   EXPECT_EQ(page.backend.next_payload("agents://approval-resolved").at("id"), asked.at("id"));
-  EXPECT_EQ(running.get().text, "vostel withdrew the request; nothing was done.");
+  EXPECT_EQ(running.get().text, "This server's team does not allow AI agents.");
 }
 
 TEST(Agents, GetResponsesWhileATerminalPrintsEndlessly) {

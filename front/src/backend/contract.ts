@@ -1470,6 +1470,12 @@ export type ErrorKind =
   | "updateUnusable"
   /** so the vault can't be changed */
   | "diskFull"
+  /** the program that the user has chosen for a file */
+  | "notStarted"
+  /** a symbolic link in a folder that is copied */
+  | "linkNotCopied"
+  /** a file can't be moved, probably because the folder is on another disk */
+  | "otherDisk"
 
 export interface ExportHostRef {
   id: string
@@ -3203,6 +3209,7 @@ export interface TransferJob {
   totalBytes?: number
   transferredBytes: number
   errorMessage?: string
+  errorKind?: ErrorKind
   conflictPolicy?: ConflictPolicy
   parentBatchId?: string
 }

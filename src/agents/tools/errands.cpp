@@ -110,8 +110,11 @@ Task<ToolResult> Errands::run(Errand& errand, std::optional<Approval> question, 
         co_await states_.approvals.ask(std::move(*question), [&] { return may_still(errand).has_value(); });
     if (!answered) co_return end(errand, ActivityOutcome::refused, std::move(answered.error().text));
     auto kind = answered->kind;
-    if (kind != Outcome::Kind::once && kind != Outcome::Kind::always)
-      co_return end(errand, ActivityOutcome::denied, refusal(kind));
+    if (kind != Outcome::Kind::once && kind != Outcome::Kind::always) {
+      auto allowed = kind == Outcome::Kind::withdrawn ? may_still(errand) : Result<void>();
+      co_return end(errand, ActivityOutcome::denied,
+                    allowed ? refusal(kind) : std::move(allowed.error().text));
+    }
     if (kind == Outcome::Kind::always && rule) co_await add_rule(errand, std::move(*rule));
   }
   // An agent without a valid key must not leave log entries either.

@@ -13,8 +13,10 @@ using Kind = connect::ElevationError::Kind;
 constexpr int most_refusals = 3;
 
 /// The text for an agent whose question to the user wasn't answered with yes.
-std::unexpected<Error> not_given(Outcome::Kind kind, std::string_view why_denied) {
+std::unexpected<Error> not_given(Outcome::Kind kind, std::string_view why_denied,
+                                 const Result<void>& may_still) {
   if (kind == Outcome::Kind::timed_out) return fail("Nobody answered in vostel in time; nothing was done.");
+  if (kind == Outcome::Kind::withdrawn && !may_still) return std::unexpected(may_still.error());
   if (kind == Outcome::Kind::withdrawn) return fail("vostel withdrew the request; nothing was done.");
   return fail(fmt::format("{}; nothing was done as root.", why_denied));
 }
@@ -29,7 +31,8 @@ Task<Result<void>> confirm_key(AgentConnection& connection, const Errand& errand
   auto outcome = CO_TRY(
       co_await approvals.ask(std::move(question), [&] { return errands.may_still(errand).has_value(); }));
   if (outcome.kind != Outcome::Kind::once && outcome.kind != Outcome::Kind::always)
-    co_return not_given(outcome.kind, "The user did not confirm the server's host key");
+    co_return not_given(outcome.kind, "The user did not confirm the server's host key",
+                        errands.may_still(errand));
   co_return co_await connection.confirm_key();
 }
 
@@ -43,7 +46,8 @@ Task<Result<SecureString>> ask_for_password(const AgentConnection& connection, c
   auto outcome = CO_TRY(
       co_await approvals.ask(std::move(question), [&] { return errands.may_still(errand).has_value(); }));
   if (outcome.kind == Outcome::Kind::password) co_return std::move(outcome.password);
-  co_return not_given(outcome.kind, "The user did not give vostel sudo's password");
+  co_return not_given(outcome.kind, "The user did not give vostel sudo's password",
+                      errands.may_still(errand));
 }
 
 }  // namespace

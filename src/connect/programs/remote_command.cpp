@@ -282,7 +282,7 @@ Task<Result<ScriptResult, RemoteFailure>> run_script(wire::ssh::Connection& conn
   auto ready = random_marker("READY");
   auto separator = launcher.words.empty() ? "" : " ";
   auto program = CO_TRY(co_await RemoteProgram::start(
-      connection, "env LC_MESSAGES=C " + launcher.words + separator + wrapper(ready)));
+      connection, "env LC_ALL= LC_MESSAGES=C " + launcher.words + separator + wrapper(ready)));
   if (launcher.prompt) program.answer(std::move(*launcher.prompt));
 
   ScriptOutput output(std::move(ready));

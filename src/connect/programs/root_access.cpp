@@ -138,7 +138,7 @@ Task<Started> start_server(wire::ssh::Connection& connection, std::string_view t
                            std::string server, bool reports = false) {
   if (reports) server = fmt::format("sh -c 'printf \"{}\" >&2; exec \"$0\"' {}", ready, server);
   auto started =
-      co_await RemoteProgram::start(connection, "env LC_MESSAGES=C " + launcher.words + " " + server);
+      co_await RemoteProgram::start(connection, "env LC_ALL= LC_MESSAGES=C " + launcher.words + " " + server);
   if (!started) co_return std::unexpected(StartError{describe(started.error())});
   auto program = std::make_shared<RemoteProgram>(std::move(*started));
   auto give_up = [&](StartError error) -> Task<Started> {

@@ -90,7 +90,14 @@ Task<SftpResult<void>> create_file(std::shared_ptr<Files> files, std::string pat
 }
 
 Task<SftpResult<void>> rename_entry(std::shared_ptr<Files> files, std::string from, std::string to) {
-  co_return tell("rename", "Failed to rename: ", co_await files->rename(std::move(from), std::move(to)));
+  auto moved = co_await files->rename(std::move(from), std::move(to));
+  // Hosts report only "Failure" for a folder on another disk, and for hardly anything else.
+  bool is_other_disk =
+      !moved && (moved.error().kind == FileFailure::Kind::other_disk || moved.error().reason == "Failure" ||
+                 moved.error().reason.ends_with(": Invalid cross-device link"));
+  auto done = tell("rename", "Failed to rename: ", std::move(moved));
+  if (is_other_disk) done.error().told = ErrorKind::otherDisk;
+  co_return done;
 }
 
 Task<SftpResult<void>> change_permissions(std::shared_ptr<Files> files, std::string path,

@@ -23,6 +23,7 @@ struct FileFailure {
     too_large,    ///< a folder with too many entries to list
     timed_out,    ///< the host stopped responding
     unexplained,  ///< a server that says no more than "Failure"
+    other_disk,   ///< this computer can't rename a file into a folder on another disk
     other,
   };
   Kind kind;

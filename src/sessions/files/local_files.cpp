@@ -11,6 +11,7 @@
 #include <unordered_map>
 
 #include "rt/file_threads.h"
+#include "sessions/files/names.h"
 
 namespace vostel::sessions {
 namespace {
@@ -18,10 +19,9 @@ namespace {
 std::unexpected<FileFailure> failed(int error = errno) {
   using Kind = FileFailure::Kind;
   static constexpr std::pair<int, Kind> kinds[] = {
-      {ENOENT, Kind::absent},
-      {EACCES, Kind::refused},
-      {EPERM, Kind::refused},
+      {ENOENT, Kind::absent},    {EACCES, Kind::refused}, {EPERM, Kind::refused},
       {EBUSY, Kind::refused},  // a mount point: the file can be overwritten but not replaced
+      {EXDEV, Kind::other_disk},
   };
   auto known = std::ranges::find(kinds, error, &std::pair<int, Kind>::first);
   return std::unexpected(
@@ -153,13 +153,14 @@ Task<> LocalFiles::stuck(std::chrono::steady_clock::duration limit) const {
 
 int LocalFiles::FolderEntry::folder() const { return opened < 0 ? AT_FDCWD : int(opened); }
 
-FileResult<LocalFiles::FolderEntry> LocalFiles::place(const std::string& path) const {
+FileResult<LocalFiles::FolderEntry> LocalFiles::place(std::string_view path) const {
+  path = without_slashes(path);
   ++*calls_;
   if (stopped_) return other_failure("Stopped");
   bool is_below = !root_.empty() && path.starts_with(root_) && path.substr(root_.size()).starts_with('/');
-  if (!is_below) return FolderEntry{Descriptor(-1), path};
+  if (!is_below) return FolderEntry{Descriptor(-1), std::string(path)};
 
-  std::string_view rest = std::string_view(path).substr(root_.size() + 1);
+  auto rest = path.substr(root_.size() + 1);
   std::string walked = root_;
   Descriptor folder(::open(root_.c_str(), O_PATH | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC));
   while (folder >= 0) {

@@ -46,7 +46,7 @@ class LocalFiles : public Files {
     std::string name;
     int folder() const;
   };
-  FileResult<FolderEntry> place(const std::string& path) const;
+  FileResult<FolderEntry> place(std::string_view path) const;
   FileResult<Attributes> look(const std::string& path, int flags) const;
   FileResult<std::unique_ptr<Sink>> open_sink(const std::string& path, int flags, unsigned mode);
 

@@ -81,13 +81,13 @@ std::vector<QueuedFile> to_queue(const Tree& tree, const std::set<std::string>& 
   for (auto& [path, why] : tree.unreadable) {
     QueuedFile& folder = add(path);
     folder.is_folder = true;
-    folder.unsuitable = Error(why).text;
+    folder.unsuitable = Error(why);
   }
   for (auto& [path, attributes] : tree.files) {
     QueuedFile& file = add(path);
     file.target_is_new = new_folders.contains(folder_of(path));
     file.source = attributes;
-    if (attributes.permissions && !attributes.is_regular()) file.unsuitable = not_a_file;
+    if (attributes.permissions && !attributes.is_regular()) file.unsuitable = Error{std::string(not_a_file)};
   }
   return files;
 }
@@ -96,7 +96,7 @@ std::vector<QueuedFile> to_queue(const Tree& tree, const std::set<std::string>& 
 
 SftpResult<void> refuse_link(const std::string& path, const Attributes& attributes) {
   if (!attributes.is_symlink()) return {};
-  return invalid_input("Folder upload does not support symbolic links: " + path);
+  return invalid_input("Folder upload does not support symbolic links: " + path, ErrorKind::linkNotCopied);
 }
 
 Task<SftpResult<Tree>> walk_local(FolderToCopy to_copy) {
@@ -169,13 +169,18 @@ Task<SftpResult<std::set<std::string>>> create_upload_dirs(Files& remote, std::s
 
 // Download
 
+SftpError refuse_folder_link(const std::string& path) {
+  return {SftpError::Kind::invalid_input, "Folder download only follows links to files: " + path,
+          ErrorKind::linkNotCopied};
+}
+
 Task<SftpResult<Attributes>> check_download_root(Files& remote, std::string root, bool is_part) {
   auto found = is_part ? co_await remote.lstat(root) : co_await remote.stat(root);
   if (!found) {
     log.error("[SFTP] collect_remote_tree: Failed to inspect remote directory: {}", found.error().reason);
     co_return io_error("Failed to inspect remote directory: " + found.error().reason);
   }
-  if (found->is_symlink()) co_return invalid_input("Folder download only follows links to files: " + root);
+  if (found->is_symlink()) co_return std::unexpected(refuse_folder_link(root));
   if (!found->is_directory()) co_return invalid_input("Folder download requires a directory: " + root);
   co_return *found;
 }
@@ -212,8 +217,7 @@ Task<SftpResult<Tree>> walk_remote(Files& remote, FolderToCopy to_copy, Attribut
       if (target && target->is_regular())
         tree.files.push_back({link.path, *target});
       else if (to_copy.parts_may_fail)
-        co_return leave_out(tree, to_copy, link.path,
-                            invalid_input("Folder download only follows links to files: " + path).error());
+        co_return leave_out(tree, to_copy, link.path, refuse_folder_link(path));
       co_return SftpResult<void>();
     });
   };

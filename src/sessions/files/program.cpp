@@ -34,7 +34,8 @@ Result<Program> Program::launch_external_program(const std::string& program, con
                            desk::environment_of_others().data());
   posix_spawn_file_actions_destroy(&actions);
   posix_spawnattr_destroy(&attributes);
-  if (error != 0) return fail("Failed to launch '" + program + "': " + std::strerror(error));
+  if (error != 0)
+    return fail(ErrorKind::notStarted, "Failed to launch '" + program + "': " + std::strerror(error));
   desk::restore_process_limits(process);
   return Program(process);
 }

@@ -116,7 +116,7 @@ SftpResult<TransferQueue::SharedJob> TransferQueue::find(const std::string& job_
   return found->second;
 }
 
-void TransferQueue::set_status(const SharedJob& job, JobStatus status, std::optional<std::string> error) {
+void TransferQueue::set_status(const SharedJob& job, JobStatus status, std::optional<Error> error) {
   auto& record = *job->record;
   auto& queued = sessions_[record.sessionId].queued;
   if (status == JobStatus::queued)
@@ -125,7 +125,12 @@ void TransferQueue::set_status(const SharedJob& job, JobStatus status, std::opti
     queued.erase(job->place);
   if (status != JobStatus::conflict) job->conflict.reset();
   record.status = status;
-  record.errorMessage = std::move(error);
+  record.errorMessage.reset();
+  record.errorKind.reset();
+  if (error) {
+    record.errorMessage = std::move(error->text);
+    record.errorKind = error->kind;
+  }
   events_.status(job->record);
 }
 
@@ -307,7 +312,7 @@ Task<> TransferQueue::end_session(std::string session_id) {
   if (session == sessions_.end()) co_return;
   for (auto& [place, job] : session->second.all) {
     if (job->run) job->run->cancel.cancel();
-    if (!is_finished(job->record->status)) set_status(job, JobStatus::failed, session_gone);
+    if (!is_finished(job->record->status)) set_status(job, JobStatus::failed, Error{session_gone});
   }
   if (!co_await rt::within(2 * last_moment, forget_session(session_id)))
     surroundings_.spawn(forget_session(session_id));
@@ -429,7 +434,7 @@ bool TransferQueue::others_wait(const std::string& session_id) const {
 
 void TransferQueue::start(const SharedJob& job, Slot& slot) {
   if (job->file.as_root && !surroundings_.files_of(job->record->sessionId, true))
-    return set_status(job, JobStatus::failed, needs_root);
+    return set_status(job, JobStatus::failed, Error{needs_root});
   uint64_t bytes = job->record->totalBytes.value_or(small_file);
   slot.session_id = job->record->sessionId;
   slot.files += 1;
@@ -573,7 +578,7 @@ void TransferQueue::ended(const SharedJob& job, std::optional<TransferOutcome> o
 void TransferQueue::ended_by_cancelling(const SharedJob& job, const Run& run) {
   auto status = job->record->status;
   if (run.progress->is_half_written && status != JobStatus::queued)
-    set_status(job, JobStatus::failed, "The file is incomplete" + where_complete(*job, run));
+    set_status(job, JobStatus::failed, Error{"The file is incomplete" + where_complete(*job, run)});
   else if (status == JobStatus::running)
     set_status(job, JobStatus::cancelled);
 }
@@ -601,7 +606,7 @@ void TransferQueue::ended_in_error(const SharedJob& job, const Run& run, const S
   if (is_finished(job->record->status)) return;
   if (error.kind == SftpError::Kind::invalid_input)
     log.warn("[SFTP Queue] Job {} failed during preflight: {}", job->record->jobId, error.message);
-  set_status(job, JobStatus::failed, Error(error).text);
+  set_status(job, JobStatus::failed, Error(error));
   job->cut_off = !surroundings_.is_connected(run.session_id);
   go_on_if_cut_off(job);
 }

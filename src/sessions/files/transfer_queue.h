@@ -17,13 +17,13 @@ namespace vostel::sessions {
 /// A file to copy, with what is already known about both sides.
 struct QueuedFile {
   std::string local_path, remote_path;
-  std::optional<Attributes> source = {};       ///< from a listing, to save a request
-  bool target_is_new = false;                  ///< the target folder was just created
-  std::shared_ptr<Files> local = {};           ///< how to access this computer's files; null for the default
-  std::optional<std::string> unsuitable = {};  ///< why it can't be copied; the job fails with this error
-  bool is_folder = false;  ///< a folder that couldn't be read; a retry transfers it as a batch
-  bool as_root = false;    ///< with root's view of the host, not the signed-in user's
-  bool is_edited = false;  ///< see NewFile
+  std::optional<Attributes> source = {};  ///< from a listing, to save a request
+  bool target_is_new = false;             ///< the target folder was just created
+  std::shared_ptr<Files> local = {};      ///< how to access this computer's files; null for the default
+  std::optional<Error> unsuitable = {};   ///< why it can't be copied; the job fails with this error
+  bool is_folder = false;                 ///< a folder that couldn't be read; a retry transfers it as a batch
+  bool as_root = false;                   ///< with root's view of the host, not the signed-in user's
+  bool is_edited = false;                 ///< see NewFile
 };
 
 /// The transfers of all file sessions: each file is a job that can be paused, cancelled and retried, and a
@@ -140,7 +140,7 @@ class TransferQueue {
   SharedJob make_job(std::string session_id, TransferDirection direction, QueuedFile file);
   void enqueue(const SharedJob& job);
   SftpResult<SharedJob> find(const std::string& job_id) const;
-  void set_status(const SharedJob& job, JobStatus status, std::optional<std::string> error = {});
+  void set_status(const SharedJob& job, JobStatus status, std::optional<Error> error = {});
   void resolve(const SharedJob& job, ConflictPolicy policy);
   Batch* find_batch(const std::string& batch_id);
   std::vector<SharedJob> jobs_of_batch(const TransferBatch& batch) const;

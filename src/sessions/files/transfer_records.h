@@ -35,12 +35,13 @@ struct TransferJob {
   std::optional<uint64_t> totalBytes;
   uint64_t transferredBytes = 0;
   std::optional<std::string> errorMessage;
+  std::optional<ErrorKind> errorKind;
   std::optional<ConflictPolicy> conflictPolicy;
   std::optional<std::string> parentBatchId;
 };
 BOOST_DESCRIBE_STRUCT(TransferJob, (),
                       (jobId, sessionId, direction, localPath, remotePath, status, totalBytes,
-                       transferredBytes, errorMessage, conflictPolicy, parentBatchId))
+                       transferredBytes, errorMessage, errorKind, conflictPolicy, parentBatchId))
 
 /// A folder that is copied: its files are jobs that name it.
 struct TransferBatch {

@@ -214,7 +214,9 @@ SftpResult<WatchInfo> WatchedCopies::start_program(SharedCopy copy, const std::s
 
 SftpResult<void> WatchedCopies::launch(const SharedCopy& copy, const std::string& program) {
   auto started = Program::launch_external_program(program, copy->file.path);
-  if (!started) return io_error(std::move(started.error().text));
+  if (!started)
+    return std::unexpected(
+        SftpError(SftpError::Kind::io, std::move(started.error().text), started.error().kind));
   copy->programs += 1;
   if (copy->programs_ended.cancelled()) copy->programs_ended = rt::Cancel(scope_.back_end());
   // May outlast the account's scope.

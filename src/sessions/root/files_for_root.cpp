@@ -115,6 +115,7 @@ class FilesForRoot final : public Files {
   }
 
   Task<FileResult<void>> make_folder(std::string path, Attributes attributes) override {
+    path = without_slashes(path);
     auto folder = CO_TRY(co_await enter(path));
     co_return co_await files_->make_folder(folder.entry(path), attributes);
   }

@@ -39,6 +39,13 @@ TEST(RemoteCommand, IgnoresTheOutputOfStartUpFiles) {
   });
 }
 
+TEST(RemoteCommand, GetsMessagesInEnglish) {
+  with_connection({}, [](Connection& connection, Sshd& server) -> Task<> {
+    std::ofstream(server.home() / ".bashrc") << "export LC_ALL=de_DE.UTF-8\n";
+    EXPECT_EQ(must(co_await run_script(connection, "echo $LC_ALL$LC_MESSAGES", plenty)).output, "C\n");
+  });
+}
+
 TEST(RemoteCommand, StopsScriptsThatExceedTheirLimits) {
   with_connection({}, [](Connection& connection, Sshd&) -> Task<> {
     auto endless = co_await run_script(connection, "yes", {.output = 2048, .time = 20s});

@@ -232,6 +232,8 @@ TEST_F(FolderTest, UploadsTheRestOfAFolderWithLinks) {
   FolderToCopy trip{"s", TransferDirection::upload, here("trip"), there("trip")};
   trip.parts_may_fail = true;
   EXPECT_EQ(copy(prepare_folder(remote, trip)), refused);
+  for (auto& job : queue.jobs("s"))
+    EXPECT_EQ(job.errorKind == ErrorKind::linkNotCopied, job.errorMessage.has_value());
   std::map<std::string, std::string> expected{{"day 1", "/"}, {"day 1/photo", "content"}};
   EXPECT_EQ(tree(there("trip")), expected);
 
@@ -256,8 +258,11 @@ TEST_F(FolderTest, DownloadsTheRestOfAFolderWithLinksToFolders) {
   auto left_out = [&](std::string link) {
     return "Invalid input: Folder download only follows links to files: " + there("www/" + link);
   };
+  www.local_path += '/';
   EXPECT_THAT(copy(prepare_folder(remote, www)),
               testing::UnorderedElementsAre(left_out("current"), left_out("broken")));
+  for (auto& job : queue.jobs("s"))
+    EXPECT_EQ(job.errorKind == ErrorKind::linkNotCopied, job.errorMessage.has_value());
   std::map<std::string, std::string> expected{
       {"app", "content"}, {"releases", "/"}, {"releases/app", "content"}};
   EXPECT_EQ(tree(here("www")), expected);

@@ -51,6 +51,10 @@ TEST_F(FileSessionsPage, ListsAndChangesAHostsFiles) {
   backend.call("sftp_chmod", with({{"path", home() + "/folder/b"}, {"mode", 04755}}));
   backend.call("sftp_rename", with({{"from", home() + "/folder/b"}, {"to", home() + "/folder/\U0010FFFFa"}}));
   EXPECT_EQ(backend.call("sftp_read_file", with({{"path", home() + "/folder/\U0010FFFFa"}})), "text");
+  std::string from = home() + "/folder/\U0010FFFFa", other_disk = "/dev/shm/" + id;
+  for (auto& call : {backend.begin("sftp_rename", with({{"from", from}, {"to", other_disk}})),
+                     backend.begin("local_rename", {{"from", from}, {"to", other_disk}})})
+    EXPECT_EQ(backend.wait(call).error().kind, ErrorKind::otherDisk);
   auto listing = backend.call("sftp_list_dir", with({{"path", "folder/."}}));
   EXPECT_EQ(listing.at("path").as_string(), home() + "/folder");
   auto& entry = listing.at("entries").at(0);

@@ -364,8 +364,12 @@ TEST_F(WatchedCopiesPage, ExplainsWhyAFileCantBeOpened) {
                             {{"sessionId", session}, {"remotePath", path}, {"programPath", program}});
   };
   std::string failed = "Failed to open with external program: ";
-  EXPECT_EQ(error_of(remote, "/no/program"),
-            failed + "IO error: Failed to launch '/no/program': No such file or directory");
+  auto start =
+      backend.begin("sftp_open_with_external",
+                    {{"sessionId", session}, {"remotePath", remote}, {"programPath", "/no/program"}});
+  auto not_started = backend.wait(start).error();
+  EXPECT_EQ(not_started.text, failed + "IO error: Failed to launch '/no/program': No such file or directory");
+  EXPECT_EQ(not_started.kind, ErrorKind::notStarted);
   EXPECT_EQ(error_of(server.home(), "true"), failed + "Invalid input: Not a regular file");
   EXPECT_EQ(error_of(remote + "x", "true"), failed + "IO error: Failed to open remote file: No such file");
   fs::resize_file(remote, (512 << 20) + 1);

@@ -315,6 +315,8 @@ TEST_F(RootView, ChangesRootsFilesButFollowsNoLinksOfOthers) {
   call("sftp_delete", {{"path", home + "/folder"}});
   call("sftp_delete", {{"path", home + "/elsewhere"}});
   EXPECT_FALSE(fs::exists(home + "/elsewhere"));
+  call("sftp_mkdir", {{"path", home + "/elsewhere/"}});
+  EXPECT_TRUE(fs::exists(home + "/elsewhere"));
   EXPECT_THAT(error_of("sftp_delete", {{"path", "//"}}),
               HasSubstr("Refusing to delete the remote root directory."));
 

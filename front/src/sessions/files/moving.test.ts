@@ -1,5 +1,6 @@
 import { expect, test } from "vitest"
 
+import { refusal } from "../../../stand-in/part"
 import type { FileEntry } from "../../backend"
 import { folderOf, nameOf } from "../../ui/paths"
 import { moveInto } from "./moving"
@@ -19,7 +20,7 @@ async function move(files: string[], chosen: string[], to: string, links: Record
     },
     rename: (from: string, to: string) => {
       if (from.endsWith("locked")) return Promise.reject("Failed to rename: IO error: Permission denied")
-      if (to.startsWith("/media/")) return Promise.reject("Failed to rename: IO error: Failure")
+      if (to.startsWith("/media/")) return Promise.reject(refusal("otherDisk", "Failed to rename: Failure"))
       files = files.map((file) => (file === from ? to : file))
       return Promise.resolve(null)
     },

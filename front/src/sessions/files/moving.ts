@@ -1,4 +1,4 @@
-import type { Carried, FileEntry } from "../../backend"
+import { type Carried, type FileEntry, kindOf } from "../../backend"
 import { folderOf, inFolder, nameOf } from "../../ui/paths"
 import { counted, withoutContext } from "../../ui/text"
 import { panesHere, tabNow, useWorkspace } from "../../workspace/workspace"
@@ -14,11 +14,8 @@ export function shareFiles(side: SideName, pane: string, other: string) {
   return !!one && !!two && areOnOneServer(one, two) && one.metadata.username === two.metadata.username
 }
 
-/** Hosts report only "Failure" for a folder on another disk, and for hardly anything else. */
-const isOtherDisk = /: (Failure|Invalid cross-device link)$/
-
 const why = (reason: unknown) =>
-  isOtherDisk.test(String(reason)) ? ", which may be on another disk." : `: ${withoutContext(reason)}`
+  kindOf(reason) === "otherDisk" ? ", which may be on another disk." : `: ${withoutContext(reason)}`
 
 const others = (count: number) => (count ? ` and ${counted(count, "other item")}` : "")
 

@@ -1,6 +1,6 @@
 import { createElement } from "react"
 
-import { type FileEntry, type TransferJob, call, on, thisWindow } from "../../backend"
+import { type FileEntry, type TransferJob, call, kindOf, on, thisWindow } from "../../backend"
 import { withoutContext } from "../../ui/text"
 import { closeQuestion, openQuestion } from "../../ui/questions"
 import { ChooseProgram, KeptCopy, programName } from "./ChooseProgram"
@@ -17,9 +17,7 @@ export async function openWith(sessionId: string, entry: FileEntry, why?: string
   const open = async (programPath: string) => {
     await call("sftp_open_with_external", { sessionId, remotePath: entry.path, programPath }).catch(
       (reason) => {
-        const before = String(reason).includes("Failed to launch")
-          ? `Couldn’t start ${programName(programPath)}: `
-          : ""
+        const before = kindOf(reason) === "notStarted" ? `Couldn’t start ${programName(programPath)}: ` : ""
         throw before + withoutContext(reason)
       },
     )

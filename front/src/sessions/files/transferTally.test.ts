@@ -1,6 +1,6 @@
 import { expect, test } from "vitest"
 
-import type { JobStatus, TransferBatch, TransferJob } from "../../backend"
+import type { Direction, JobStatus, TransferBatch, TransferJob } from "../../backend"
 import { Pace } from "./transferPace"
 import { Tally } from "./transferTally"
 import { copiedOf } from "./transferTexts"
@@ -68,6 +68,21 @@ test("a folder is one line, whatever the states of its files", () => {
   tally.clear(tally.finished().done)
   tally.update(job("3", "completed", 100)) // reported again by a new session
   expect(tally.rows.size).toBe(0)
+})
+
+test("a link that isn't copied says so in few words", () => {
+  const tally = new Tally()
+  const reasonIn = (direction: Direction) => {
+    const link = job(direction, "failed", 0, {
+      direction,
+      parentBatchId: undefined,
+      errorKind: "linkNotCopied",
+    })
+    tally.update(link)
+    return tally.rows.get(direction)!.failures.get(direction)!.reason
+  }
+  expect(reasonIn("upload")).toBe("Symbolic links can’t be uploaded")
+  expect(reasonIn("download")).toBe("Links to folders and broken links aren’t downloaded")
 })
 
 test("a stopped folder shows how much of it was copied", () => {

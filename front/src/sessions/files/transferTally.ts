@@ -107,14 +107,14 @@ export const keyOf = ({
   [direction, localPath, remotePath].join("\0")
 
 /** Returns why a job failed, without the path, which its line shows. */
-function failureOf({ errorMessage = "", direction, localPath, remotePath }: TransferJob) {
+function failureOf({ errorKind, errorMessage = "", direction, localPath, remotePath }: TransferJob) {
   const target = direction === "upload" ? remotePath : localPath
   // As after "Replace" for a whole folder.
   if (errorMessage.endsWith(`through a symbolic link: ${target}`)) return "A file can’t replace a link"
-  if (errorMessage.includes("does not support symbolic links")) return "Symbolic links can’t be uploaded"
-  if (errorMessage.includes("only follows links to files"))
-    return "Links to folders and broken links aren’t downloaded"
-  return withoutContext(errorMessage)
+  if (errorKind !== "linkNotCopied") return withoutContext(errorMessage)
+  return direction === "upload"
+    ? "Symbolic links can’t be uploaded"
+    : "Links to folders and broken links aren’t downloaded"
 }
 
 const withoutSlash = (path: string) => path.replace(/(.)\/+$/, "$1")
