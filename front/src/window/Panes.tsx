@@ -16,7 +16,7 @@ import { pressHead } from "./drag"
 import { dividerOf, paneActions } from "./paneActions"
 import { takePane, usePaneInUse } from "../workspace/paneInUse"
 import { useTabState } from "./tabState"
-import { panesOf, rootOf, useWorkspace } from "../workspace/workspace"
+import { isOffline, panesOf, rootOf, typeInAll, useWorkspace } from "../workspace/workspace"
 import "./Panes.css"
 
 /** Shows a tab: one pane, or several beside and below each other. */
@@ -61,7 +61,9 @@ function Pane({ pane, tab, inUse }: { pane: SessionTab; tab: SessionTab; inUse: 
   const actions = useActions(() => paneActions(pane, tab))
   const kind = kinds[pane.type]
   const leftOut = useLeftOut((all) => !!all[pane.id])
-  const typedTo = !!tab.panes?.broadcast && pane.type === "ssh" && (inUse || !leftOut)
+  const used = usePaneInUse(tab)
+  const hasEnded = useWorkspace(({ tabs }) => isOffline(tabs[used]?.status)) // keys go nowhere else then
+  const typedTo = !!tab.panes?.broadcast && pane.type === "ssh" && (inUse || (!leftOut && !hasEnded))
   return (
     <section
       ref={actions}
@@ -93,7 +95,7 @@ function Head({
   const leftOut = useLeftOut((all) => panesOf(tab).filter((id) => id !== pane.id && all[id]).length)
   const isLeftOut = !!tab.panes?.broadcast && pane.type === "ssh" && !typedTo && pane.status === "connected"
   const count = panesOf(tab).length
-  const typeHere = () => call("session_set_pane_broadcast", { tabId: tab.id, enabled: false })
+  const typeHere = () => typeInAll(tab.id, false)
   return (
     <header
       onMouseDown={(event) => {

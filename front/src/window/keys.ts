@@ -111,6 +111,7 @@ function run(action: Action, event: KeyboardEvent) {
   event.preventDefault()
   event.stopPropagation()
   closeMenu()
+  if (event.repeat && action.keys === "Ctrl+Shift+W") return // held a little too long, it would close several tabs
   perform(action)
 }
 

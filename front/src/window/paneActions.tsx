@@ -6,7 +6,16 @@ import { plain } from "../ui/text"
 import { closePane, intoMainWindow, intoOwnWindow, place, split } from "./tabActions"
 import { editHost } from "../vault/home"
 import { areaBelowTabs, areaOfPane, canSplit, placementTowards } from "../workspace/placement"
-import { canBePane, canJoin, mostPanes, panesOf, rootOf, tabNow, windowNow } from "../workspace/workspace"
+import {
+  canBePane,
+  canJoin,
+  mostPanes,
+  panesOf,
+  rootOf,
+  tabNow,
+  typeInAll,
+  windowNow,
+} from "../workspace/workspace"
 
 /** Returns the actions that every kind of pane has. */
 export function paneActions(pane: SessionTab, tab: SessionTab): Actions[] {
@@ -56,7 +65,7 @@ export function paneActions(pane: SessionTab, tab: SessionTab): Actions[] {
       {
         label: panes.broadcast ? "Type in this pane only" : "Type in all panes",
         keys: "Ctrl+Shift+G",
-        act: () => call("session_set_pane_broadcast", { tabId: id, enabled: !panes.broadcast }),
+        act: () => typeInAll(id, !panes.broadcast),
       },
       { label: "Rename tab…", act: () => nameGroup(tab) },
     ],

@@ -143,6 +143,10 @@ export const show = (tabId: string | null) =>
 export const turnInto = (tabId: string, updates: TabUpdates) =>
   holdKeys(call("session_update_tab", { tabId, updates }).then(update))
 
+/** Chooses whether a tab types into all its panes. Text that is typed from now on goes where this says. */
+export const typeInAll = (tabId: string, enabled: boolean) =>
+  holdKeys(call("session_set_pane_broadcast", { tabId, enabled }).then(update))
+
 const createTab = (config: NewTab) => call("session_create_tab", { windowId: thisWindow.id, config })
 
 /** Opens a tab in this window, and shows it. */

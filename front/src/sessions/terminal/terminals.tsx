@@ -76,7 +76,8 @@ function typeInto(pane: string, text: string) {
     screenOf(pane).type(text)
     noteTyped(tab, text)
   } else if (status === "connecting" && text === "\x1b") cancelConnecting(sshSessionId!)
-  else if (status === "connecting") typedAhead.set(pane, (typedAhead.get(pane) ?? "") + text)
+  else if (status === "connecting" || typedAhead.has(pane))
+    typedAhead.set(pane, (typedAhead.get(pane) ?? "") + text)
   else if (text !== "\r") attentionTo(pane).lose(pause)
   else if (attentionTo(pane).isLost) attentionTo(pane).lose()
   else connect(pane)
@@ -123,7 +124,7 @@ export async function clearTerminal({ id: pane, sshSessionId }: SessionTab) {
 export async function connect(pane: string) {
   const sessionId = crypto.randomUUID()
   const { sshSessionId: formerSessionId, hostId } = tabNow(pane) ?? {}
-  typedAhead.delete(pane)
+  typedAhead.set(pane, "") // from now on, although the tab's status follows a little later
   closeQuestion(pane)
   const metadata = { ...serverNow(hostId ?? ""), errorMessage: null, errorKind: null, logFailure: null }
   await changeTab(pane, { sshSessionId: sessionId, status: "connecting", metadata })
@@ -154,6 +155,7 @@ export async function connect(pane: string) {
 
 /** Shows why connecting failed. A screen that hasn't been created yet does so when it is. */
 function tellFailure(pane: string, why: string) {
+  typedAhead.delete(pane)
   const place = screens.get(pane)?.lines()
   if (place) notify(pane, { state: "failed", what: "Connection failed", why, place })
 }

@@ -12,15 +12,21 @@ function leaveOut(pane: string, leftOut = true) {
   if (isLeftOut(pane) !== leftOut) useLeftOut.setState({ [pane]: leftOut })
 }
 
-/** Returns the terminals of a pane's tab if the tab types into all panes, or else only the pane itself. */
+/** Returns the terminals of a pane's tab if the tab types into all panes, or else only the pane itself. In a pane whose
+ *  session has ended, Enter reconnects, and must not run what is typed in the others. */
 function groupOf(pane: string): string[] {
   const tab = tabNow(tabOf(pane))
-  return tab?.panes?.broadcast ? panesOf(tab).filter((id) => tabNow(id)?.type === "ssh") : [pane]
+  return tab?.panes?.broadcast && !isOffline(tabNow(pane)?.status)
+    ? panesOf(tab).filter((id) => tabNow(id)?.type === "ssh")
+    : [pane]
 }
 
-/** Returns the panes that receive what is typed into one: itself, and the connected ones of its group. */
+const isConnected = (pane: string) => tabNow(pane)?.status === "connected"
+
+/** Returns the panes that receive what is typed into one: itself, and the connected ones of its group. While it connects,
+ *  there are none: a password that is typed in advance is only for its host. */
 export const receiversOf = (pane: string) =>
-  groupOf(pane).filter((id) => id === pane || (tabNow(id)?.status === "connected" && !isLeftOut(id)))
+  groupOf(pane).filter((id) => id === pane || (isConnected(pane) && isConnected(id) && !isLeftOut(id)))
 
 /** Gives what is typed or pasted into a pane to all that receive it. The others of its group have missed it. */
 export function giveToAll(pane: string, give: (receiver: string) => unknown) {
