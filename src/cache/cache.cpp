@@ -117,7 +117,7 @@ Task<std::shared_ptr<CacheConnection>> Cache::open_patiently(DeviceKeys keys) {
     log.error("[CacheCommands] cache_init: entering DEGRADED MODE (no offline cache)");
     co_return nullptr;
   }
-  (*fresh)->set_replaced();
+  (*fresh)->set_replaced(kept ? *kept : std::nullopt);
   log.warn("[CacheCommands] cache_init: recovered from reset, full sync required");
   co_return std::move(*fresh);
 }

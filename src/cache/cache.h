@@ -46,6 +46,10 @@ class Cache {
   Task<Result<void>> require_available();
 
   bool is_open() const { return open_ != nullptr; }
+  /// Where the previous database is, if this device could not read it when it was opened.
+  std::optional<fs::path> unreadable_database() const {
+    return open_ ? open_->report().unreadable : std::nullopt;
+  }
   fs::path folder() const { return path_.parent_path(); }
 
   /// Opens the database if necessary, and runs a group on it.

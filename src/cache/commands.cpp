@@ -1,6 +1,7 @@
 #include "cache/commands.h"
 
 #include "base/log.h"
+#include "base/text.h"
 #include "cache/cache.h"
 #include "cache/page_sql.h"
 
@@ -22,6 +23,12 @@ Task<Result<QuotedStatus>> cache_init(Cache& cache, std::string userId) {
 }
 
 bool cache_is_initialized(Cache& cache) { return cache.is_open(); }
+
+/// Returns where the previous database is, if this device couldn't read it and has begun a new one.
+std::optional<std::string> unreadable_database(Cache& cache) {
+  auto path = cache.unreadable_database();
+  return path ? std::optional(valid_text(path->native())) : std::nullopt;
+}
 
 /// Returns at most 100 bytes, without cutting a character in half.
 std::string_view beginning_of(std::string_view sql) {
@@ -59,6 +66,7 @@ void add_commands(bridge::Commands& commands) {
   commands.add("cache_init", bridge::all_windows, cache_init, {"userId"});
   commands.add("cache_init_device", bridge::all_windows, cache_init_device);
   commands.add("cache_is_initialized", bridge::all_windows, cache_is_initialized);
+  commands.add("cache.unreadable_database", bridge::main_window, unreadable_database);
   commands.add("cache_execute_sql", bridge::all_windows, cache_execute_sql, {"sql", "params", "method"});
   commands.add("cache_execute_sql_batch", bridge::all_windows, cache_execute_sql_batch, {"statements"});
 

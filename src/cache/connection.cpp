@@ -120,6 +120,16 @@ CacheResult<void> CacheConnection::prepare() {
   return install_native_only_guards(*db_);
 }
 
+CacheResult<void> CacheConnection::refuse_if_replaced() {
+  if (db_ && db_->was_replaced()) {
+    log.error("[CacheConnection] Another program has replaced {}", path_.string());
+    file_replaced_ = true;
+    db_.reset();
+  }
+  if (file_replaced_) return refuse(Kind::FileReplaced, path_.string());
+  return {};
+}
+
 CacheResult<void> CacheConnection::reopen_if_lost() {
   if (db_) return {};
   if (!is_open()) return refuse(Kind::InvalidState, "Cache not initialized");

@@ -13,10 +13,11 @@ using DeviceKeys = std::shared_ptr<const crypto::DeviceKeys>;
 
 /// What happened when the database was opened.
 struct CacheOpenReport {
-  bool replaced = false;              ///< new, as this device could not read the old one
-  bool rebuilt = false;               ///< new schema; the device's own rows were carried over
-  bool damaged = false;               ///< rebuilt from the readable pages of a damaged one
-  std::vector<std::string> left_out;  ///< groups of such rows that are still only in a copy; "*" is all
+  bool replaced = false;               ///< new, as this device could not read the old one
+  bool rebuilt = false;                ///< new schema; the device's own rows were carried over
+  bool damaged = false;                ///< rebuilt from the readable pages of a damaged one
+  std::vector<std::string> left_out;   ///< groups of such rows that are still only in a copy; "*" is all
+  std::optional<fs::path> unreadable;  ///< where the one that this device could not read was set aside
 
   /// Whether rows were lost on this opening, at least for now. Rows that an earlier one left in a copy were
   /// reported then.
@@ -86,7 +87,10 @@ class CacheConnection {
   bool is_open() const { return keys_ != nullptr; }
 
   const CacheOpenReport& report() const { return report_; }
-  void set_replaced() { report_.replaced = true; }
+  void set_replaced(std::optional<fs::path> unreadable) {
+    report_.replaced = true;
+    report_.unreadable = std::move(unreadable);
+  }
 
  private:
   CacheConnection(fs::path path, DeviceKeys keys, BeginState begin_state, Database db, CacheOpenReport report)
@@ -98,13 +102,18 @@ class CacheConnection {
 
   template <class Group>
   auto run(Group& group) -> GroupResult<Group> {
+    TRY(refuse_if_replaced());
     TRY(reopen_if_lost());
     struct Leave {
       CacheConnection& connection;
-      ~Leave() { connection.undo_what_is_open(); }
+      ~Leave() {
+        if (connection.db_) connection.db_->remember_files();
+        connection.undo_what_is_open();
+      }
     } leave{*this};
     return detail::call(group, *db_, *keys_);
   }
+  CacheResult<void> refuse_if_replaced();
   CacheResult<void> reopen_if_lost();
   CacheResult<void> rebuild_damaged();
   void undo_what_is_open();
@@ -113,6 +122,7 @@ class CacheConnection {
   DeviceKeys keys_;
   BeginState begin_state_;
   std::optional<Database> db_;
+  bool file_replaced_ = false;
   CacheOpenReport report_;
 };
 

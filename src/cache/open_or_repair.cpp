@@ -59,13 +59,14 @@ CacheResult<CacheConnection> CacheConnection::open(const fs::path& path, DeviceK
     // For example, the disk is full: the database stays where it is, and the next start tries again.
     if (rebuilt.error().kind != Kind::CorruptionDetected) return std::unexpected(rebuilt.error());
     log.warn("[CacheConnection] Key mismatch detected - setting database aside and recreating.");
-    if (auto kept = TRY(set_aside_cache_files(path)))
-      log.warn("[CacheConnection] Unreadable database kept at {}", kept->string());
+    auto kept = TRY(set_aside_cache_files(path));
+    if (kept) log.warn("[CacheConnection] Unreadable database kept at {}", kept->string());
     auto fresh = TRY(open_encrypted_connection(path, *keys, Database::Mode::create));
     log.info("[CacheConnection] Database recovered successfully");
     // If the key was missing before and is available again, older copies can be read now.
     auto left_out = take_in_rows_left_behind(fresh, path, *keys);
-    return made(std::move(fresh), {.replaced = true, .left_out = std::move(left_out)});
+    return made(std::move(fresh),
+                {.replaced = true, .left_out = std::move(left_out), .unreadable = std::move(kept)});
   }
 
   TRY(purge_removed_accounts(*db, path));

@@ -9,6 +9,13 @@ constexpr size_t most_idle_statements = 128;
 
 SqlFault fault_of(sqlite3* handle) { return {sqlite3_extended_errcode(handle), sqlite3_errmsg(handle)}; }
 
+/// The open database or its journal; null if there is none.
+sqlite3_file* open_file(sqlite3* handle, int which) {
+  sqlite3_file* file = nullptr;
+  sqlite3_file_control(handle, "main", which, &file);
+  return file && file->pMethods ? file : nullptr;
+}
+
 }  // namespace
 
 bool SqlFault::unreadable() const {
@@ -132,6 +139,17 @@ void Statement::misread(int column) {
   if (!misread_) misread_ = {SQLITE_MISMATCH, "column " + column_name(column) + " holds another type"};
 }
 
+Database::~Database() {
+  if (!handle_ || !was_replaced()) return;
+  // Neither SQLite nor the next start may write the journal into the file that is there now.
+  sqlite3_db_config(handle_.get(), SQLITE_DBCONFIG_NO_CKPT_ON_CLOSE, 1, nullptr);
+  if (has_changed(SQLITE_FCNTL_JOURNAL_POINTER, journal_)) return;  // it belongs to that file
+  if (has_moved())
+    (void)batch("PRAGMA wal_checkpoint(TRUNCATE);");  // into the old file
+  else if (auto* journal = open_file(handle_.get(), SQLITE_FCNTL_JOURNAL_POINTER))
+    journal->pMethods->xTruncate(journal, 0);
+}
+
 void Database::Close::operator()(sqlite3* handle) const { sqlite3_close_v2(handle); }
 
 Result<Database, SqlFault> Database::open(const fs::path& path, Mode mode) {
@@ -217,6 +235,40 @@ CacheResult<Statement> Database::start(std::string_view failure, std::string_vie
 
 bool Database::in_transaction() const { return !sqlite3_get_autocommit(handle_.get()); }
 int64_t Database::last_row_id() const { return sqlite3_last_insert_rowid(handle_.get()); }
+
+bool Database::has_moved() const {
+  int moved = 0;
+  sqlite3_file_control(handle_.get(), "main", SQLITE_FCNTL_HAS_MOVED, &moved);
+  return moved;
+}
+
+/// Uses SQLite's own descriptor: closing another one would release SQLite's locks.
+std::optional<Database::FileState> Database::state_of(int file) const {
+  auto* open = open_file(handle_.get(), file);
+  FileState state{};
+  sqlite3_int64 size = 0;
+  if (!open || open->pMethods->xFileSize(open, &size) != SQLITE_OK) return {};
+  state.size = size;
+  int read = open->pMethods->xRead(open, state.beginning.data(), state.beginning.size(), 0);
+  if (read != SQLITE_OK && read != SQLITE_IOERR_SHORT_READ) return {};
+  return state;
+}
+
+bool Database::has_changed(int file, const std::optional<FileState>& before) const {
+  auto now = state_of(file);
+  return now && before && now != before;
+}
+
+void Database::remember_files() {
+  database_ = state_of(SQLITE_FCNTL_FILE_POINTER);
+  journal_ = state_of(SQLITE_FCNTL_JOURNAL_POINTER);
+}
+
+bool Database::was_replaced() const {
+  return database_ && (has_moved() || has_changed(SQLITE_FCNTL_FILE_POINTER, database_) ||
+                       has_changed(SQLITE_FCNTL_JOURNAL_POINTER, journal_));
+}
+
 void Database::set_busy_timeout(std::chrono::milliseconds time) {
   sqlite3_busy_timeout(handle_.get(), static_cast<int>(time.count()));
 }

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <array>
 #include <boost/describe.hpp>
 #include <boost/mp11.hpp>
 #include <chrono>
@@ -166,7 +167,7 @@ class Database {
 
   Database(Database&&) = default;
   Database& operator=(Database&&) = default;
-  ~Database() = default;
+  ~Database();
 
   /// Runs a change to its end and returns the number of changed rows.
   template <class... Values>
@@ -212,7 +213,21 @@ class Database {
   int64_t last_row_id() const;
   void set_busy_timeout(std::chrono::milliseconds time);
 
+  /// Notes what the files look like now. From then on, a database that another program has moved, replaced or
+  /// overwritten is recognized, and closing this one doesn't change the other.
+  void remember_files();
+  bool was_replaced() const;
+
  private:
+  struct FileState {
+    int64_t size;
+    std::array<char, 64> beginning;  ///< encryption makes it another one whenever it is written
+    bool operator==(const FileState&) const = default;
+  };
+  bool has_moved() const;
+  std::optional<FileState> state_of(int file) const;
+  bool has_changed(int file, const std::optional<FileState>& before) const;
+
   struct Close {
     void operator()(sqlite3* handle) const;
   };
@@ -237,6 +252,7 @@ class Database {
   }
 
   std::unique_ptr<sqlite3, Close> handle_;
+  std::optional<FileState> database_, journal_;  ///< as they were left
   std::unique_ptr<Statement::Shared> shared_ =
       std::make_unique<Statement::Shared>();  // destroyed before the handle
 };

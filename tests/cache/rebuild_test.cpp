@@ -4,6 +4,8 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
+#include <fstream>
+
 #include "cache/files.h"
 #include "device.h"
 
@@ -347,6 +349,53 @@ TEST(Unreadable, DatabaseOfAnotherKeyIsKept) {
   auto copies = list_set_aside_copies(device.path);
   ASSERT_EQ(copies.size(), 6u);
   EXPECT_EQ(test::must(read_file(copies.front())), content);
+}
+
+// As a program that synchronizes folders does, and a user who copies a folder over this one.
+TEST(Replaced, DatabaseOfAnotherProgramIsNotChanged) {
+  constexpr auto add = "INSERT INTO local_user_state (userId, updatedAt) VALUES ('new', 1)";
+  SomeDevice other;
+  {
+    auto open = other.open();
+    run(open, add);
+  }
+  Bytes theirs = test::must(read_file(other.path));
+
+  for (bool in_place : {false, true}) {
+    SomeDevice device;
+    {
+      auto open = device.open();
+      run(open, "CREATE TABLE filler AS SELECT zeroblob(100000)");
+      fs::path target = in_place ? device.path : device.folder / "received";
+      std::ofstream(target, std::ios::binary) << as_text(theirs);
+      if (!in_place) fs::rename(target, device.path);
+      auto refused = open.with_cache_db([&](Database& db) { return db.run("test", add); });
+      ASSERT_FALSE(refused) << in_place;
+      EXPECT_EQ(refused.error().kind, Kind::FileReplaced);
+    }
+    EXPECT_EQ(test::must(read_file(device.path)), theirs) << in_place;
+    auto open = device.open();
+    EXPECT_FALSE(open.report().lost_rows());
+    EXPECT_EQ(ask(open, "SELECT count(*) FROM local_user_state"), 1);
+  }
+}
+
+TEST(Replaced, OlderCopyOfTheSameDatabaseIsNotChanged) {
+  constexpr auto add =
+      "INSERT INTO local_user_state (userId, updatedAt) SELECT count(*), 1 FROM local_user_state";
+  SomeDevice device;
+  {
+    auto open = device.open();
+    run(open, add);
+    auto wal = beside(device.path, "-wal");
+    Bytes older[] = {test::must(read_file(device.path)), test::must(read_file(wal))};
+    run(open, add);
+    std::ofstream(device.path, std::ios::binary) << as_text(older[0]);
+    std::ofstream(wal, std::ios::binary) << as_text(older[1]);
+    EXPECT_FALSE(open.with_cache_db([&](Database& db) { return db.run("test", add); }));
+  }
+  auto open = device.open();
+  EXPECT_EQ(ask(open, "SELECT count(*) FROM local_user_state"), 1);
 }
 
 TEST(CacheFiles, KeepTheLiveDatabaseWhenACopyCannotBeDeleted) {
