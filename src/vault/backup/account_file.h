@@ -15,8 +15,10 @@ struct AutoConfig {
   SealedKey authKey;                                   ///< sealed under a key derived from the data key
   record::Nullable<std::string> lastDigest, lastFile;  ///< of the last backup that was written
   std::optional<std::string> disk;                     ///< its mount point; none for the system's disk
+  std::optional<std::string> fileDigest;               ///< of the last file, as it was written
 };
-BOOST_DESCRIBE_STRUCT(AutoConfig, (), (folder, enabledAt, recipient, authKey, lastDigest, lastFile, disk))
+BOOST_DESCRIBE_STRUCT(AutoConfig, (),
+                      (folder, enabledAt, recipient, authKey, lastDigest, lastFile, disk, fileDigest))
 
 struct BackupConfig {
   uint32_t version = 1;

@@ -51,6 +51,22 @@ std::string digest_of(const BackupContents& contents) {
   return crypto::sha256_hex(as_bytes(fmt::format("{}", fmt::join(lines, "\n"))));
 }
 
+/// Whether a file is still as this computer has written it.
+bool is_unchanged(const fs::path& file, const AutoConfig& config) {
+  auto content = read_file(file, max_file_size);
+  return content && config.fileDigest == crypto::sha256_hex(*content);
+}
+
+/// Another computer with a copy of this vault may use the same folder. Keeps its backup of the same day.
+Result<void> keep_other_backup(const fs::path& file, const AutoConfig& config) {
+  auto content = read_file(file, max_file_size);
+  if (!content || !is_backup_file(*content) || config.fileDigest == crypto::sha256_hex(*content)) return {};
+  std::error_code error;
+  fs::rename(file, name_for_other(file), error);
+  if (error) return fail("The backup could not be written: " + error.message());
+  return {};
+}
+
 /// The mount point of the disk that a folder is on, or would be on; nothing for the system's disk.
 std::optional<std::string> disk_of(const fs::path& folder) {
   auto device = [](const fs::path& path) {
@@ -95,7 +111,7 @@ Result<AutoBackupRunResult> run(const AccountFile& account, const VaultExport& v
   auto digest = digest_of(contents);
   fs::path folder = config->folder;
   bool has_last = config->lastFile && is_dated_file(folder, *config->lastFile, user_id);
-  if (config->lastDigest == digest && has_last) {
+  if (config->lastDigest == digest && has_last && is_unchanged(folder / *config->lastFile, *config)) {
     TRY(account.change([&](auto& changed) { changed.lastBackupAt = moment.now; }));
     return AutoBackupRunResult{.written = false, .lastBackupAt = moment.now};
   }
@@ -110,6 +126,7 @@ Result<AutoBackupRunResult> run(const AccountFile& account, const VaultExport& v
   auto [document, count] = TRY(vault.run(contents, moment.now));
   auto text = TRY(seal_backup_for_recipient(as_bytes(document), config->recipient, authentication_key));
   auto name = dated_file_name(user_id, moment.today);
+  TRY(keep_other_backup(folder / name, *config));
   TRY(write_whole(folder / name, text));
   auto removed = remove_old_files(folder, user_id, moment.today);
   log.info("[VaultBackup] automatic backup: {} entries, {} old files deleted", count, removed);
@@ -121,6 +138,7 @@ Result<AutoBackupRunResult> run(const AccountFile& account, const VaultExport& v
     changed.auto_->lastDigest = digest;
     changed.auto_->lastFile = name;
     changed.auto_->disk = disk_of(folder);
+    changed.auto_->fileDigest = crypto::sha256_hex(as_bytes(text));
   }));
   return AutoBackupRunResult{true, std::move(name), moment.now};
 }

@@ -69,6 +69,13 @@ std::string dated_file_name(std::string_view user_id, Date date) {
                      unsigned(day.month()), unsigned(day.day()), extension);
 }
 
+fs::path name_for_other(const fs::path& backup) {
+  auto name = backup;
+  name.replace_extension();
+  name += "-other";
+  return name += extension;
+}
+
 bool is_dated_file(const fs::path& folder, const std::string& name, std::string_view user_id) {
   return date_of(name, user_id) && is_file(folder / name);
 }
@@ -88,6 +95,7 @@ size_t remove_old_files(const fs::path& folder, std::string_view user_id, Date t
   size_t removed = 0;
   for (auto& [date, path] : files) {
     if (kept.contains(date)) continue;
+    fs::remove(name_for_other(path), error);
     if (fs::remove(path, error))
       ++removed;
     else

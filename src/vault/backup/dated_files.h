@@ -14,6 +14,9 @@ Date local_date();  ///< today, in the user's time zone
 
 std::string dated_file_name(std::string_view user_id, Date date);
 
+/// The name under which another computer's backup of the same day is kept, and deleted with that day's.
+fs::path name_for_other(const fs::path& backup);
+
 /// Whether a folder holds this automatic backup of the account.
 bool is_dated_file(const fs::path& folder, const std::string& name, std::string_view user_id);
 

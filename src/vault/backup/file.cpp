@@ -125,7 +125,11 @@ BackupFile new_file(std::string_view mode, KdfHeader kdf) {
 
 Result<BackupFile> read_file_header(ByteView bytes) {
   const Error no_backup{"This is not an vostel backup"};
-  auto value = record::parse_strict(as_text(bytes));
+  auto text = as_text(bytes);
+  auto value = record::parse_strict(text);
+  // A file that was cut short begins like a backup, but lacks the last line.
+  if (!value && text.substr(0, 100).contains(crypto::label::vault_backup) && !text.contains("\n}"))
+    return std::unexpected(damaged_backup);
   auto file = value ? record::from_json<BackupFile>(*value) : std::unexpected(value.error());
   if (!file || file->format != crypto::label::vault_backup) return std::unexpected(no_backup);
   if (file->version != 1 && file->version != 2)
@@ -155,6 +159,8 @@ Result<Key32> open_recipient_key(const BackupFile& file, const Key32& password_k
 }
 
 }  // namespace
+
+bool is_backup_file(ByteView file) { return read_file_header(file).has_value(); }
 
 Result<void> check_new_backup_password(std::string_view password) {
   constexpr size_t shortest = 8;

@@ -41,6 +41,9 @@ struct Recipient {
 };
 BOOST_DESCRIBE_STRUCT(Recipient, (), (publicKey, kdf, sealedKey))
 
+/// Whether a file is a backup and complete, as far as that can be told without the password.
+bool is_backup_file(ByteView file);
+
 /// Rejects a new password that is too short, before any expensive work.
 Result<void> check_new_backup_password(std::string_view password);
 

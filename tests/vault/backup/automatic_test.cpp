@@ -79,10 +79,38 @@ TEST_F(AutomaticBackups, AreWrittenOnlyWhenSomethingChanged) {
   fs::remove(folder / "backups/vostel-auto-u1-2026-01-02.vostel-vault");
   EXPECT_TRUE(must(run_on(first_day + days(1))).written);
   EXPECT_FALSE(must(run_on(first_day + days(1))).written);
+  fs::resize_file(folder / "backups/vostel-auto-u1-2026-01-02.vostel-vault", 500);
+  EXPECT_TRUE(must(run_on(first_day + days(1))).written);
+  EXPECT_EQ(days_left().size(), 2u);
+  EXPECT_FALSE(must(run_on(first_day + days(1))).written);
 
   data_key = Key32::random();
   EXPECT_EQ(run_on(first_day).error().text,
             "The automatic backup was turned on under another vault key: turn it off and on again");
+}
+
+TEST_F(AutomaticBackups, KeepThoseOfAnotherComputerWithTheSameVault) {
+  turn_on();
+  fs::copy(folder / "data", folder / "other data", fs::copy_options::recursive);
+  auto run_there = [&] {
+    return must(backup::run(must(AccountFile::of(folder / "other data", "u1")),
+                            VaultExport(EntryCipher(keys, teams()), teams()), data_key, contents,
+                            {100, first_day}));
+  };
+  auto ours = folder / "backups" / *must(run_on(first_day)).fileName;
+  auto theirs = folder / "backups/vostel-auto-u1-2026-01-01-other.vostel-vault";
+  auto before = text(ours);
+  EXPECT_TRUE(run_there().written);
+  EXPECT_EQ(text(theirs), before);
+  auto there = text(ours);
+  EXPECT_TRUE(must(run_on(first_day)).written);
+  EXPECT_EQ(text(theirs), there);
+
+  for (int day = 1; day < 60; ++day) {
+    contents.entries[0].favorite = {day % 2 == 0};
+    must(run_on(first_day + days(day)));
+  }
+  EXPECT_FALSE(fs::exists(theirs));
 }
 
 // The clock is wrong for two days: it is years ahead.

@@ -120,6 +120,7 @@ TEST(BackupFiles, AreRejectedWithAReasonWhenInvalid) {
             "AAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAA=", damaged},
        })
     EXPECT_EQ(open(with(file, from, to)), expected) << from << " -> " << to;
+  EXPECT_EQ(open(for_a_password.substr(0, for_a_password.size() / 2)), damaged);
   EXPECT_EQ(open(for_a_password, "Password"), wrong);
   EXPECT_EQ(open(for_a_recipient, "Password"), wrong);
 }
