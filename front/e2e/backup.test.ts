@@ -124,7 +124,7 @@ test.concurrent("an unreadable entry is shown, and backups work again once it's 
   await app.sees("No hosts yet")
 })
 
-test.concurrent("with the maximum number of vaults, one can be deleted with its password", async () => {
+test.concurrent("with the maximum number of vaults, a forgotten one can be deleted", async () => {
   await using app = await App.start()
   await app.type("Name", "First")
   await createVault(app)
@@ -142,7 +142,10 @@ test.concurrent("with the maximum number of vaults, one can be deleted with its 
   await app.type("Password", "a wrong one")
   await app.press("Delete vault")
   await app.sees("Wrong vault password.")
-  await app.type("Password", password)
+  await app.press("Forgot password?")
+  await app.press("Delete vault")
+  await app.sees("Type “Second” to confirm.")
+  await app.type("Vault name", "Second")
   await app.press("Delete vault")
   await app.sees(/Choose a vault\s+First/)
   expect(await app.text()).not.toContain("Second")

@@ -37,12 +37,12 @@ test("closing a notice on the first page returns the focus to the password field
   await using app = await App.start({ binary })
   await createVault(app)
   await app.restart()
-  await app.sees("The vault database was damaged")
+  await app.sees(/couldn’t be read[^]*cache\.db\.set-aside-/)
   await new Promise((resolve) => setTimeout(resolve, 600)) // answers are ignored for half a second
   await app.strike([keys.enter])
   await until("the notice stays", async () => {
     const text = await app.text()
-    return { done: !text.includes("was damaged"), state: text }
+    return { done: !text.includes("couldn’t be read"), state: text }
   })
   await app.strike(password)
   expect(await app.run("return [document.activeElement.type, document.activeElement.value]")).toEqual([

@@ -113,6 +113,10 @@ std::optional<SecureString> km_find_unknown_recovery_word(SecureString words) {
   return crypto::find_unknown_word(words);
 }
 
+/// Whether the words are a recovery key, of any vault. Otherwise a word is missing, wrong or in the wrong
+/// place.
+bool km_is_recovery_key(SecureString words) { return crypto::from_words(words).has_value(); }
+
 Task<Result<void>> km_local_vault_confirm_recovery(KeyManagerState& state, cache::Cache& cache,
                                                    std::string userId) {
   auto held = CO_TRY(co_await state.lock(cache));
@@ -161,6 +165,7 @@ void add_vault_password_commands(bridge::Commands& commands) {
   commands.add("km_local_vault_recover", bridge::main_window, km_local_vault_recover, {"input"});
   commands.add("km.find_unknown_recovery_word", bridge::main_window, km_find_unknown_recovery_word,
                {"words"});
+  commands.add("km.is_recovery_key", bridge::main_window, km_is_recovery_key, {"words"});
   commands.add("km_local_vault_confirm_recovery", bridge::main_window, km_local_vault_confirm_recovery,
                {"userId"});
   commands.add("vault.unsaved_recovery_key", bridge::main_window, unsaved_recovery_key, {"userId"});

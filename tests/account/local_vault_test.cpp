@@ -103,6 +103,8 @@ TEST_F(LocalVaults, OpenOnlyWithThePasswordOrTheRecoveryWords) {
   };
   EXPECT_EQ(backend.error_of("km_local_vault_recover", recover(json::value(words))),
             "This recovery key does not open this vault");
+  EXPECT_EQ(backend.call("km.is_recovery_key", {{"words", words}}), true);
+  EXPECT_EQ(backend.call("km.is_recovery_key", {{"words", words + " " + words}}), false);
   backend.call("km_local_vault_recover", recover(fresh_words));
   EXPECT_EQ(signed_in(), id);
 

@@ -45,6 +45,8 @@ export interface Commands {
   /** For a user whose keyring has lost the key to the database. The database is set aside when it is opened
    *  next. */
   "cache.start_over"(): null
+  /** Returns where the previous database is, if this device couldn't read it and has begun a new one. */
+  "cache.unreadable_database"(): string | null
   cache_apply_full_sync_snapshot(args: { snapshot: FullSyncSnapshotPayload }): FullSyncSnapshotResult
   cache_clear_active_user(): null
   cache_delete_offline_session(args: { userId: string }): null
@@ -166,6 +168,9 @@ export interface Commands {
   /** Returns the first word that isn't a recovery word, so that the page can mark it while the user types.
    *  Whether the words open a vault is checked elsewhere. */
   "km.find_unknown_recovery_word"(args: { words: string }): string | null
+  /** Whether the words are a recovery key, of any vault. Otherwise a word is missing, wrong or in the wrong
+   *  place. */
+  "km.is_recovery_key"(args: { words: string }): boolean
   km_accept_team_invite(args: { input: AcceptTeamInviteInput }): AcceptedTeamInvite
   km_bound_recovery_proof_public_key(args: { userId: string }): BoundRecoveryProofKey
   km_create_team_invite_blob(args: { input: CreateInviteBlobInput }): TeamInviteBlob

@@ -33,10 +33,10 @@ export function RecoveryWords({ words, userId, done }: RecoveryWordsProps) {
       <p className="quiet">
         {vault?.hasPassword
           ? "If you forget your password, these 24 words are the only way to open the vault."
-          : `If you set a password later and forget it, these 24 words open the vault on this computer. They don’t help
-            if the computer is lost or its keyring is reset: only a backup does.`}{" "}
-        Keep them somewhere other than this computer. They won’t be shown again. Later, you can create a new
-        key in Settings.
+          : "If you set a password later and forget it, these 24 words open the vault on this computer."}{" "}
+        They don’t help if the computer is lost or its keyring is reset: only a backup does. Keep them
+        somewhere other than this computer. They won’t be shown again. Later, you can create a new key in
+        Settings.
       </p>
       {/* The focus is here, so that one Enter too many doesn't close the page. */}
       <ol className="recovery-words" aria-label="Recovery key" tabIndex={0} {...ownsKeyboard}>

@@ -69,6 +69,12 @@ test("a recovery key may have numbers, and letters that a PDF has joined", async
   expect(read).toHaveBeenCalledWith({ words: "finger office" })
 })
 
+test("a recovery key with a missing or misplaced word is told from one of another vault", async () => {
+  answer({ "km.find_unknown_recovery_word": () => null, "km.is_recovery_key": () => false })
+  await expect(recover("me", "zoo ".repeat(23), "correct horse")).rejects.toContain("You entered 23")
+  await expect(recover("me", "zoo ".repeat(24), "correct horse")).rejects.toContain("in the wrong place")
+})
+
 test("a vault asks for its password when the key that opens it automatically is lost", async () => {
   await lock()
   answer({ km_local_vault_restore_session: () => Promise.reject("SEK not found in keychain") })
@@ -109,7 +115,7 @@ test("a vault can be deleted when the last used one is unknown, and data that re
     accounts_remove: () => Promise.reject("Your desktop's keyring is locked or not running."),
     local_vault_list: () => [],
   })
-  await removeVault(vault!, "correct horse")
+  await removeVault(vault!.userId, "correct horse")
   expect(cleared).toBe(true)
   expect(stage()).toEqual({ at: "create" })
   expect(useQuestions.getState().questions).toHaveLength(1)

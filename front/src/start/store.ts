@@ -132,6 +132,9 @@ export async function recover(userId: string, written: string, newPassword: stri
   const words = wordsOf(written)
   const unknown = await call("km.find_unknown_recovery_word", { words })
   if (unknown) throw `“${unknown}” isn’t a word of any recovery key. Check its spelling.`
+  const count = words ? words.split(" ").length : 0
+  if (count !== 24) throw `A recovery key has 24 words. You entered ${count}.`
+  if (!(await call("km.is_recovery_key", { words }))) throw "A word is wrong or in the wrong place."
   await call("km_local_vault_recover", { input: { userId, recoveryKeyMnemonic: words, newPassword } })
   await enter(userId)
 }
@@ -151,9 +154,9 @@ export async function lock() {
   if (vault) go({ at: "unlock", userId: vault.userId })
 }
 
-/** Deletes a vault and everything in it from this computer. Rejects if the vault has a password and this isn't it. */
-export async function removeVault({ userId, hasPassword }: LocalVault, password: string) {
-  if (hasPassword) await provingVault(call("vault.check_password", { userId, password }))
+/** Deletes a vault and everything in it from this computer. Rejects if a password is given and isn't the vault's. */
+export async function removeVault(userId: string, password?: string) {
+  if (password !== undefined) await provingVault(call("vault.check_password", { userId, password }))
   const { activeUserId, tampered } = await call("cache_get_local_startup_state")
   // The back end refuses to delete the vault used last, and any vault while it can't tell which that is.
   if (tampered || activeUserId === userId) await call("cache_clear_active_user")
