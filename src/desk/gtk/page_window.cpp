@@ -287,8 +287,8 @@ void PageWindow::page_died(WebKitWebProcessTerminationReason reason) {
   // Tells the new page that key presses may have been lost.
   constexpr std::string_view mark = "revived=1";
   if (!page.contains(mark)) page.append(page.contains('?') ? "&" : "?").append(mark);
-  // Never gives up, because the terminals go on, but waits a second longer each time.
-  go_to(std::move(page), revivals_++);
+  // Never gives up, because the terminals go on, but waits a second longer each time, up to half a minute.
+  go_to(std::move(page), std::min(revivals_++, 30U));
 }
 
 void PageWindow::title_changed() {
