@@ -51,8 +51,8 @@ test("unsaved input is kept until the user discards it, and Enter doesn't remove
   await app.type("User", "mira")
   await app.press("Hosts")
   await app.press("Keys")
-  const user = () => app.run("return document.querySelector('.panel input')?.value")
-  await expect.poll(user, { timeout: 40_000 }).toBe("mira")
+  const firstField = () => app.run("return document.querySelector('.panel input')?.value")
+  await expect.poll(firstField, { timeout: 40_000 }).toBe("mira")
   await discard()
   await app.press("Hosts")
 
@@ -62,6 +62,10 @@ test("unsaved input is kept until the user discards it, and Enter doesn't remove
 
   await app.press("Settings")
   await app.press("Change…")
+  await app.type("Old password", password)
+  await app.press("Hosts")
+  await app.press("Settings")
+  await expect.poll(firstField, { timeout: 40_000 }).toBe("") // somebody else may use the computer by now
   await app.type("Old password", password)
   await app.strike(keys.enter)
   await app.sees("Enter a new password.")

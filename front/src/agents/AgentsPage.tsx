@@ -108,7 +108,9 @@ export function AgentsPage({ userId }: PageProps) {
           {!shown && <Log state={state} inUse={inUse} userId={userId} show={open} />}
         </div>
       </div>
-      <PanelInputContext value={input}>{shown?.(close)}</PanelInputContext>
+      <PanelInputContext key={input.key} value={input}>
+        {shown?.(close)}
+      </PanelInputContext>
     </div>
   )
 }

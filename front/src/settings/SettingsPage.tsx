@@ -45,7 +45,9 @@ export function SettingsPage({ userId }: PageProps) {
           </div>
         ))}
       </div>
-      <PanelInputContext value={input}>{shown?.(close)}</PanelInputContext>
+      <PanelInputContext key={input.key} value={input}>
+        {shown?.(close)}
+      </PanelInputContext>
     </div>
   )
 }

@@ -5,7 +5,6 @@ import { Check, Group, NameOf, Secret } from "../ui/Form"
 import { NewPasswordFields, requiredPassword, useNewPassword } from "../ui/NewPassword"
 import { Panel } from "../ui/Panel"
 import { useAction } from "../ui/useAction"
-import { useAnswer } from "../ui/useAnswer"
 import { Line } from "../ui/Line"
 import { KeyringWait } from "../start/KeyringWait"
 import { provingVault, refreshVaults, useVaultOf, vaultName } from "../start/store"
@@ -76,7 +75,7 @@ interface PanelProps {
 }
 
 function Name({ vault: { userId, displayName }, close }: PanelProps) {
-  const [name, setName] = useAnswer("name", displayName ?? "")
+  const [name, setName] = useState(displayName ?? "")
   const rename = async () => {
     await call("km_local_vault_rename", { userId, displayName: name.trim() || null })
     await refreshVaults()
@@ -90,7 +89,7 @@ function Name({ vault: { userId, displayName }, close }: PanelProps) {
 }
 
 function Password({ vault: { userId, hasPassword }, close }: PanelProps) {
-  const [current, setCurrent] = useAnswer("current", "")
+  const [current, setCurrent] = useState("")
   const [next, setNext] = useNewPassword()
   const change = async (newPassword: string) => {
     const input = { userId, currentPassword: current, newPassword }
@@ -114,7 +113,7 @@ function Password({ vault: { userId, hasPassword }, close }: PanelProps) {
 
 /** Replaces the recovery key. */
 function NewKey({ vault: { userId, hasPassword }, close }: PanelProps) {
-  const [password, setPassword] = useAnswer("password", "")
+  const [password, setPassword] = useState("")
   const make = async () => {
     const words = await provingVault(call("km_local_vault_new_recovery_key", { userId, password }))
     showRecoveryKey(userId, words)

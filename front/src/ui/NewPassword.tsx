@@ -1,5 +1,6 @@
+import { useState } from "react"
+
 import { Secret } from "./Form"
-import { useAnswer } from "./useAnswer"
 
 interface NewPasswordProps {
   value: NewPassword
@@ -14,7 +15,7 @@ export interface NewPassword {
   again: string
 }
 
-export const useNewPassword = () => useAnswer<NewPassword>("newPassword", { first: "", again: "" })
+export const useNewPassword = () => useState<NewPassword>({ first: "", again: "" })
 
 export function NewPasswordFields({ value, change, label = "Password", autoFocus }: NewPasswordProps) {
   return (

@@ -41,7 +41,7 @@ export function FilesPane({ tab, inUse, close }: PaneProps) {
   const isOver = isOffline(status)
   useEffect(() => {
     const { remote } = listsOf(id)
-    if (isConnected && remote.isAway) beginRemote(tab)
+    if (isConnected && (remote.isAway || !isKnown)) beginRemote(tab)
     else if (isConnected) remote.lookAgain()
     else if (isOver) remote.endWaiting(false)
   }, [isConnected, isOver, sftpSessionId])

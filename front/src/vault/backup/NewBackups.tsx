@@ -1,3 +1,5 @@
+import { useState } from "react"
+
 import { type VaultProof, call } from "../../backend"
 import { Line, Path } from "../../ui/Line"
 import { Secret } from "../../ui/Form"
@@ -5,7 +7,6 @@ import { type NewPassword, NewPasswordFields, confirmedPassword } from "../../ui
 import { inFolder } from "../../ui/paths"
 import { Panel } from "../../ui/Panel"
 import { shared } from "../../ui/shared"
-import { useAnswer } from "../../ui/useAnswer"
 import { backupFiles } from "../../start/backup"
 import { provingVault, vaultNow } from "../../start/store"
 import { notInBackups } from "./contents"
@@ -23,7 +24,7 @@ interface Passwords {
   backup: NewPassword
 }
 
-const usePasswords = () => useAnswer<Passwords>("passwords", { vault: "", backup: { first: "", again: "" } })
+const usePasswords = () => useState<Passwords>({ vault: "", backup: { first: "", again: "" } })
 
 const proofOf = ({ vault, backup }: Passwords) => ({
   account: { kind: "local", password: vault } satisfies VaultProof,

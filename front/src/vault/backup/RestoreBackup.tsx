@@ -1,10 +1,9 @@
-import { useEffect, useRef } from "react"
+import { useEffect, useRef, useState } from "react"
 
 import { Check, Secret } from "../../ui/Form"
 import { Panel } from "../../ui/Panel"
 import { nameOf, plainName } from "../../ui/paths"
 import { counted, firstOf, moment } from "../../ui/text"
-import { useAnswer } from "../../ui/useAnswer"
 import { notInBackups } from "./contents"
 import { type OpenBackup, readBackup, restore } from "./restore"
 
@@ -16,9 +15,9 @@ interface RestoreBackupProps {
 
 /** Shows what is in a backup, and restores it if the user agrees. */
 export function RestoreBackup({ userId, path, close }: RestoreBackupProps) {
-  const [password, setPassword] = useAnswer("password", "")
-  const [backup, setBackup] = useAnswer<OpenBackup | null>("backup", null)
-  const [skips, setSkips] = useAnswer("skips", true)
+  const [password, setPassword] = useState("")
+  const [backup, setBackup] = useState<OpenBackup | null>(null)
+  const [skips, setSkips] = useState(true)
 
   const field = useRef<HTMLInputElement>(null)
 
