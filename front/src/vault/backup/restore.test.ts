@@ -3,7 +3,7 @@ import { expect, test, vi } from "vitest"
 import { bridge } from "../../../stand-in/backend"
 import { call } from "../../backend"
 import { deleteFolder } from "../hosts/folders"
-import { deleteHosts, saveHost } from "../hosts/saveHosts"
+import { deleteHosts, saveHost, saveHosts } from "../hosts/saveHosts"
 import { loadHosts, useHosts } from "../hosts/store"
 import { addKey, deleteKey, loadKeys, saveIdentity, useKeys } from "../keys/store"
 import { vaultContents } from "./contents"
@@ -156,4 +156,30 @@ test("hosts return to a deleted folder once it's restored", async () => {
   await restore("me", await open(), true)
   const [again] = useHosts.getState().folders.keys()
   expect([...useHosts.getState().hosts.values()].map(({ folderId }) => folderId)).toEqual([again])
+})
+
+test("a restore brings back a deleted host whose address one that was imported with it has", async () => {
+  vi.restoreAllMocks()
+  await loadHosts("me")
+  await deleteHosts([...useHosts.getState().hosts.keys()])
+  const way = { host: "10.0.0.1", port: 22, tags: [], jumpHostIds: [], authType: "password" as const }
+  const root = { ...way, name: "as root", username: "root" }
+  const deploy = { ...way, name: "deploy", username: "deploy" }
+  vi.spyOn(Date, "now").mockReturnValue(1000)
+  await saveHosts(new Map(Object.entries({ root, deploy })))
+  const { entries } = await vaultContents("me")
+  const hosts = entries.filter(({ id }) => ["root", "deploy"].includes(id))
+  const backup = {
+    entries: hosts.map((host) => ({ ...host, id: `${host.id} before` })),
+    folders: [],
+    fingerprints: [],
+  }
+  const answer = bridge.invoke
+  vi.spyOn(bridge, "invoke").mockImplementation((command, args) =>
+    command === "vault_backup_import" ? Promise.resolve(structuredClone(backup)) : answer(command, args),
+  )
+  await saveHost("deploy", { ...deploy, name: "renamed" })
+  await deleteHosts(["root"])
+  await restore("me", await open(), true)
+  expect(names()).toContain("as root")
 })

@@ -89,8 +89,12 @@ async function findKnown({ entries, folders }: BackupImport) {
   }
   if (!hosts.size && !keys.size && !identities.size) return known
   const opened = await Promise.all(entries.map(async (entry) => ({ entry, found: await inspect(entry) })))
-  // Hosts keep the time of their creation, also when they are renamed, moved, or restored.
+  // Hosts keep the time of their creation, also when they are renamed, moved, or restored. Imported ones share it, so a
+  // part of their name and address doesn't identify them.
   const left = new Map(hosts)
+  const together = new Map<number, number>()
+  for (const { found } of opened)
+    if (found) together.set(found.createdAt, (together.get(found.createdAt) ?? 0) + 1)
   for (const likeness of ["place", "sign", "part"] as const)
     for (const { entry, found } of opened) {
       if (!found || "entryId" in found || known.has(entry.id)) continue
@@ -99,7 +103,7 @@ async function findKnown({ entries, folders }: BackupImport) {
         (host) =>
           host.createdAt === found.createdAt &&
           (likeness === "part"
-            ? host.name === found.name || host.host === found.host
+            ? together.get(found.createdAt) === 1 && (host.name === found.name || host.host === found.host)
             : signOf(host) === signOf(found) && (likeness === "sign" || host.folderId === place)),
       )
       if (same && left.delete(same.id)) known.set(entry.id, same.id)
