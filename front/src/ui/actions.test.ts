@@ -13,6 +13,7 @@ test.each([
   ["Ctrl+Shift+Tab", { key: "Unidentified", code: "Tab", ctrlKey: true, shiftKey: true }],
   ["Alt+1", { key: "1", code: "Digit1", altKey: true }],
   ["Alt+1", { key: "&", code: "Digit1", altKey: true }], // on a French keyboard
+  ["Alt+!", { key: "!", code: "Digit1", altKey: true, shiftKey: true }], // which Emacs knows
   ["Ctrl+,", { key: "б", code: "Comma", ctrlKey: true }],
   ["Ctrl+-", { key: "ข", code: "Minus", ctrlKey: true }], // on a Thai one
   ["Shift+Insert", { key: "Insert", code: "Insert", shiftKey: true }],

@@ -65,8 +65,8 @@ export function strokeOf(
   event: Pick<KeyboardEvent, "key" | "code" | "ctrlKey" | "altKey" | "shiftKey">,
 ): string {
   const foreign = event.key.length === 1 && event.key > "~"
-  // On some keyboards, digits require Shift.
-  const digit = event.altKey && event.code.startsWith("Digit")
+  // On some keyboards, digits require Shift. On others, it makes them signs, which belong to programs in terminals.
+  const digit = event.altKey && !event.shiftKey && event.code.startsWith("Digit")
   const byPlace = foreign || digit || event.code === "Tab"
   const written = byPlace ? event.code.replace(/^(Key|Digit)/, "") : event.key
   const key = names[written] ?? (written.length === 1 ? written.toUpperCase() : written)
