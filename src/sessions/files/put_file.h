@@ -25,7 +25,6 @@ struct NewFile {
   std::optional<Attributes> replaces = {};   ///< the old file: the new one gets its owner and permissions
   std::optional<uint32_t> permissions = {};  ///< for a new file, before the umask; usually 0666
   bool wait_for_disk = true;                 ///< even if nothing is replaced
-  bool is_edited = false;                    ///< the old file with the user's changes, not another one
   bool from_host = false;                    ///< the connection may be lost while the content is read
 };
 
@@ -34,10 +33,9 @@ struct NewFile {
 /// even if its folder would allow replacing it.
 ///
 /// The old file is overwritten in place if it has other names, too (hard links), if the new one can't have
-/// its owner and group, if the folder allows no new files, or if the old file is a mount point. An edited
-/// file of up to 5 MiB also if it's unknown whether the new one has its access control list: without that,
-/// its group could read it. If overwriting fails, the old content is written back. If that fails, too, or if
-/// there are more than 5 MiB, the error says that the file is incomplete, or where the complete sibling is.
+/// its owner and group, if the folder allows no new files, or if the old file is a mount point. If that
+/// fails, its old content is written back. If that fails, too, or if there are more than 5 MiB, the error
+/// says that the file is incomplete, or where the complete sibling is.
 /// To replace such a large file, new content from a host is first fetched as a whole.
 ///
 /// Never replaces a file that was created at `path` meanwhile. Cancelling removes the sibling, unless the

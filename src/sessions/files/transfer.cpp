@@ -216,7 +216,6 @@ Task<Result<crypto::Digest, PutError>> copy_to(const Transfer& transfer, const T
                                .replaces = target.replaces,
                                .permissions = permissions_for_copy(source),
                                .wait_for_disk = transfer.direction == TransferDirection::upload && !is_small,
-                               .is_edited = transfer.is_edited,
                                .from_host = transfer.direction == TransferDirection::download},
                               std::move(progress));
 }

@@ -148,10 +148,9 @@ class FilesForRoot final : public Files {
     if (CO_TRY(co_await has_no_links_of_others(path))) co_return co_await files_->check_writable(path);
     co_return other_failure("As root, vostel does not open files in place: " + path);
   }
-  Task<std::optional<bool>> copy_attributes(std::string from, std::string to) override {
+  Task<bool> copy_attributes(std::string from, std::string to) override {
     auto safe = co_await has_no_links_of_others(from);
-    if (!safe || !*safe) co_return std::nullopt;
-    co_return co_await files_->copy_attributes(std::move(from), std::move(to));
+    co_return safe && *safe&& co_await files_->copy_attributes(std::move(from), std::move(to));
   }
   /// Needed for mount points and hard links, which can't be replaced.
   Task<FileResult<std::unique_ptr<Sink>>> overwrite(std::string path) override {
