@@ -9,6 +9,7 @@ import { noteInput } from "../ui/pagePanel"
 import { until } from "../ui/stores"
 import { onChangeElsewhere } from "../vault/entries"
 import { followBackups } from "../vault/backup/daily"
+import { followNames } from "../vault/hosts/distinctName"
 import { forgetHosts, loadHosts, useHosts } from "../vault/hosts/store"
 import { forgetKeys, loadKeys } from "../vault/keys/store"
 import { showUnsavedRecoveryKey } from "../settings/newRecoveryKey"
@@ -61,7 +62,7 @@ export function OpenVault({ userId }: { userId: string }) {
     ]
     // Only the main window does this, as it exists as long as any window does.
     if (thisWindow.isMain) {
-      stops.push(followAgents(), followBackups(userId))
+      stops.push(followAgents(), followBackups(userId), followNames())
       showUnsavedRecoveryKey(userId)
       noteInput() // a page that was loaded again has lost what it had
     } else stops.push(pointToApprovals())

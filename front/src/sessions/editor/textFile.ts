@@ -1,5 +1,5 @@
 import { type FileEntry, type SessionTab, call, thisWindow } from "../../backend"
-import { useHosts } from "../../vault/hosts/store"
+import { distinctName } from "../../vault/hosts/distinctName"
 import { serverOf } from "../connecting/server"
 
 /** A file that is open in a tab, on a host or on this computer. */
@@ -38,7 +38,7 @@ function localFile({ metadata }: SessionTab): TextFile {
 function remoteFile(tab: SessionTab): TextFile {
   const { hostId, metadata } = tab
   const at = { sessionId: metadata.fileSessionId!, path: metadata.remotePath! }
-  const place = useHosts.getState().hosts.get(hostId!)?.name ?? metadata.hostname ?? "the host"
+  const place = distinctName(hostId) ?? metadata.hostname ?? "the host"
   return {
     ...{ path: at.path, place, title: place },
     server: serverOf(tab),

@@ -14,7 +14,7 @@ import { closeQuestion, openQuestion } from "../../ui/questions"
 import { until } from "../../ui/stores"
 import { inBrief, plain } from "../../ui/text"
 import { useAnswer } from "../../ui/useAnswer"
-import { useHosts } from "../../vault/hosts/store"
+import { distinctName } from "../../vault/hosts/distinctName"
 import { changeTab, panesHere, tabNow, useWorkspace } from "../../workspace/workspace"
 import { HostKey } from "../connecting/HostKey"
 import { connectAsOf, overridesFor } from "../connecting/connectAs"
@@ -133,7 +133,7 @@ function RootKey({ pane, wish, hostKey }: RootQuestionProps & { hostKey: Unconfi
   const question: HostKeyQuestion = {
     kind: "firstUse",
     ...{ connectionId: "", questionId: "", hop: null },
-    ...{ hostId: hostId!, hostName: useHosts.getState().hosts.get(hostId!)?.name ?? title, hostname, port },
+    ...{ hostId: hostId!, hostName: distinctName(hostId) ?? title, hostname, port },
     ...{ storedFingerprint: "", actualFingerprint: fingerprint, actualHostKeyType: hostKeyType },
     sendsPassword: true,
   }
@@ -167,7 +167,7 @@ interface RootPasswordProps extends RootQuestionProps {
 function RootPassword({ pane, wish, account }: RootPasswordProps) {
   const { label, what, path = null, then } = wish
   const { title: name, hostId, metadata } = tabNow(pane)!
-  const title = useHosts.getState().hosts.get(hostId!)?.name ?? name
+  const title = distinctName(hostId) ?? name
   const [password, setPassword] = useAnswer("password", "")
   const [wrong, setWrong] = useState(false)
   const field = useRef<HTMLInputElement>(null)

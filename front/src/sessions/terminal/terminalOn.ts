@@ -1,4 +1,5 @@
 import type { NewTab, TabUpdates } from "../../backend"
+import { distinctName } from "../../vault/hosts/distinctName"
 import { userOn } from "../../vault/hosts/signIn"
 import { hostDeleted, useHosts } from "../../vault/hosts/store"
 import { asSaved } from "../connecting/connectAs"
@@ -14,5 +15,5 @@ export function terminalOn(hostId: string, chosen = asSaved): NewTab & TabUpdate
     hostIcon: host.icon ?? null,
     connectAs: chosen === asSaved ? null : JSON.stringify(chosen),
   }
-  return { title: host.name, tabType: "ssh", status: "connecting", hostId, metadata }
+  return { title: distinctName(hostId)!, tabType: "ssh", status: "connecting", hostId, metadata }
 }

@@ -5,6 +5,8 @@ import "../../../stand-in/backend"
 import { call } from "../../backend"
 import { closeQuestionsOf, useQuestions } from "../../ui/questions"
 import { readEntry, sealEntry, writeEntry } from "../../vault/entries"
+import { followNames } from "../../vault/hosts/distinctName"
+import { moveInto, saveFolder } from "../../vault/hosts/folders"
 import { saveHost } from "../../vault/hosts/saveHosts"
 import { loadHosts, useHosts } from "../../vault/hosts/store"
 import { loadKeys } from "../../vault/keys/store"
@@ -66,6 +68,7 @@ const answer = (id: string, accept: boolean) => {
 let leave = () => {}
 beforeAll(async () => {
   followWorkspace()
+  followNames()
   leave = followTerminals()
   await loadHosts("me")
   await loadKeys("me")
@@ -78,12 +81,28 @@ test("a new terminal connects to its host", async () => {
 })
 
 test("a renamed host renames its tabs, but not that of a file which is called like it", async () => {
-  const hostId = await host("web")
+  const hostId = await host("mail")
   const file = await openTab({ ...terminalOn(hostId), tabType: "file-editor" })
   const id = await open(hostId)
   await saveHost(hostId, { ...draft, name: "shop", host: "web", folderId: null, jumpHostIds: [], tags: [] })
   await vi.waitFor(() => expect(tabNow(id)?.title).toBe("shop"))
-  expect(tabNow(file)?.title).toBe("web")
+  expect(tabNow(file)?.title).toBe("mail")
+})
+
+test("tabs of hosts with the same name also show their folders, or else their addresses", async () => {
+  const first = await open(await host("db"))
+  expect(tabNow(first)?.title).toBe("db")
+  const staging = await saveFolder(null, "staging", null)
+  const other = { ...draft, name: "db", host: "10.0.0.2", jumpHostIds: [], tags: [] }
+  const hostId = await saveHost(null, { ...other, folderId: staging })
+  const second = await open(hostId)
+  const become = (...titles: string[]) =>
+    vi.waitFor(() => expect([first, second].map((id) => tabNow(id)?.title)).toEqual(titles))
+  await become("db (root@db)", "db (staging)")
+  await moveInto(null, [{ kind: "host", host: useHosts.getState().hosts.get(hostId)!, depth: 0 }])
+  await become("db (root@db)", "db (root@10.0.0.2)")
+  await saveHost(hostId, { ...other, name: "cache" })
+  await become("db", "cache")
 })
 
 test("text typed while connecting reaches the host completely, or not at all if a question took some of it", async () => {
@@ -346,6 +365,31 @@ test("text goes to all terminals of a tab only while the tab types into all pane
   await typeInAll(first, true)
   typeInto(first, "b")
   expect(vi.mocked(screenOf(second).type).mock.calls).toEqual([["b"]])
+})
+
+test("keys of a terminal that has ended or is connecting reach no other one", async () => {
+  const [first, second] = await openTwo(await host("web"))
+  await typeInAll(first, true)
+  standIn.end(tabNow(first)!.sshSessionId!, { exitStatus: null, lost: { kind: "timedOut" } })
+  await becomes(first, "error")
+  typeInto(first, "x")
+  connect(first)
+  await becomes(first, "connecting")
+  typeInto(first, "secret\r")
+  await becomes(first, "connected")
+  expect(screenOf(first).type).toHaveBeenCalledWith("secret\r")
+  expect(screenOf(second).type).not.toHaveBeenCalled()
+})
+
+test("text that is typed right after “Reconnect” reaches the host completely", async () => {
+  const id = await open(await host("web"))
+  await becomes(id, "connected")
+  standIn.end(tabNow(id)!.sshSessionId!, { exitStatus: null, lost: { kind: "timedOut" } })
+  await becomes(id, "error")
+  connect(id)
+  ;[..."ls\r"].forEach((key) => typeInto(id, key))
+  await becomes(id, "connected")
+  expect(screenOf(id).type).toHaveBeenCalledWith("ls\r")
 })
 
 test.each(["the user has been in it", "typing in all panes is turned on again"])(

@@ -9,7 +9,6 @@ import {
   writeEntries,
   writeEntry,
 } from "../entries"
-import { changeTab, useWorkspace } from "../../workspace/workspace"
 import { readHost, updateHost } from "./changeHost"
 import { type Host, endpointOf, placed, putHosts, useHosts } from "./store"
 
@@ -115,17 +114,7 @@ async function storeHosts(drafts: ReadonlyMap<string, HostDraft>) {
   const rows = sealed.map(({ entry, folderId }) => ({ kind: "host", entry, place: { folderId } }) as const)
   await writeEntries(userId, rows)
   putHosts(await Promise.all(sealed.map(({ open }) => open())))
-  renameTabs(hosts)
   for (const result of results) if (result.status === "rejected") throw result.reason
-}
-
-/** Gives the tabs of hosts that have been renamed the new names. Those of editors have their file's. */
-function renameTabs(before: ReadonlyMap<string, Host>) {
-  const { hosts } = useHosts.getState()
-  for (const { id, type, hostId, title } of Object.values(useWorkspace.getState().tabs)) {
-    const name = type !== "file-editor" && hosts.get(hostId ?? "")?.name
-    if (name && name !== title && title === before.get(hostId!)?.name) changeTab(id, { title: name })
-  }
 }
 
 /** Whether a host signs in with a key or an identity of the vault. */

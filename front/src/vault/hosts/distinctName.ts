@@ -1,0 +1,25 @@
+import { changeTab, useWorkspace } from "../../workspace/workspace"
+import { addressOf } from "./search"
+import { type Host, useHosts } from "./store"
+
+/** Names a host on its own. If others have the same name, its folder tells them apart, or else its address. */
+export function distinctName(id: string | null, { hosts, folders } = useHosts.getState()) {
+  const host = hosts.get(id ?? "")
+  const others = [...hosts.values()].filter((other) => other !== host && other.name === host?.name)
+  if (!host || !others.length) return host?.name
+  const folderOf = ({ folderId }: Host) => folders.get(folderId ?? "")?.name
+  const folder = folderOf(host)
+  const isClear = folder && !others.some((other) => folderOf(other) === folder)
+  return `${host.name} (${isClear ? folder : addressOf(host)})`
+}
+
+/** Gives tabs the new names of their hosts, except those of editors, which have their file's. Returns a function that
+ *  stops it. */
+export const followNames = () =>
+  useHosts.subscribe((now, before) => {
+    if (now.hosts === before.hosts && now.folders === before.folders) return
+    for (const { id, type, hostId, title } of Object.values(useWorkspace.getState().tabs)) {
+      const name = type !== "file-editor" && distinctName(hostId, now)
+      if (name && name !== title && title === distinctName(hostId, before)) changeTab(id, { title: name })
+    }
+  })
