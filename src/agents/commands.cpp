@@ -161,7 +161,7 @@ Task<Result<void>> agents_update_labels(Agents& agents, std::map<std::string, Ho
       if (share == access.hosts.end() || share->second.label == label) continue;
       if (!is_same_server(share->second.label, label)) {
         moved.insert(host);
-        share->second.moved = true;
+        restrict_moved(share->second);
       }
       share->second.label = label;
       has_changed = true;
@@ -201,10 +201,8 @@ Task<Result<std::vector<std::string>>> agents_acknowledge_hosts(Agents& agents,
   CO_TRY(co_await agents.change_rights<AgentAccess>([&](AgentAccess& access) -> Result<bool> {
     size_t before = added.size();
     for (auto& host : hostIds)
-      if (auto share = access.hosts.find(host); share != access.hosts.end() && share->second.moved) {
-        share->second.moved.reset();
+      if (auto share = access.hosts.find(host); share != access.hosts.end() && confirm_moved(share->second))
         added.push_back(host);
-      }
     return added.size() > before;
   }));
   co_return added;

@@ -23,7 +23,8 @@ interface Draft extends Omit<Levels, "rules"> {
 
 /** Returns the current settings for a host or folder, which may come from a folder around it. */
 function draftOf(target: Target, state: AgentsState, around: string | undefined): Draft {
-  const own = target.kind === "host" ? state.hosts[target.id] : state.folders[target.id]
+  const host = state.hosts[target.id]
+  const own = target.kind === "host" ? (host?.former ?? host) : state.folders[target.id]
   const {
     commands = "ask",
     files = "none",

@@ -1311,6 +1311,9 @@ export interface EffectiveShare {
   label: HostLabel
   /** Only when true: the server's address, way or user has changed since the user shared it. */
   moved?: boolean
+  /** What the user allowed before, until it is confirmed. The share itself allows only asking then, as
+   *  earlier releases ignore these two members. */
+  former?: Levels
   /** the folder whose grant applies; empty for the server's own share */
   folder?: string
   /** the user hasn't seen yet that the folder's grant includes this server */
@@ -1868,6 +1871,9 @@ export interface HostShare {
   label: HostLabel
   /** Only when true: the server's address, way or user has changed since the user shared it. */
   moved?: boolean
+  /** What the user allowed before, until it is confirmed. The share itself allows only asking then, as
+   *  earlier releases ignore these two members. */
+  former?: Levels
 }
 
 export interface HostShareInput {
@@ -2029,6 +2035,16 @@ export interface LeftOutHost {
 export interface LeftOutMatch {
   line: string
   reason: string
+}
+
+/** What agents may do on a server, or on the servers of a folder. */
+export interface Levels {
+  commands: CommandLevel
+  files: FileAccess
+  /** normalized, for CommandLevel::allowlist */
+  rules: string[]
+  /** never true without file access */
+  filesAsRoot: boolean
 }
 
 /** The most that a team allows on its servers. */

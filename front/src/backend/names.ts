@@ -2,7 +2,6 @@ import type {
   ArchiveCapabilities,
   AutoBackupRunInput,
   Commands,
-  EffectiveShare,
   FingerprintSaved,
   FingerprintUpdated,
   LocalVaultPassword,
@@ -36,8 +35,6 @@ export type {
 /** A host key that a connection has accepted. */
 export type AcceptedKey = FingerprintUpdated & Partial<Pick<FingerprintSaved, "wasStored">>
 export type PanePlacement = Parameters<Commands["session_place_pane"]>[0]["placement"]
-/** What agents may do on a host, or on the hosts of a folder. */
-export type Levels = Pick<EffectiveShare, "commands" | "files" | "rules" | "filesAsRoot">
 /** The password of the open vault, which the user has just entered. */
 export type VaultProof = { kind: "local" } & LocalVaultPassword
 export type BackupContents = Pick<AutoBackupRunInput, "entries">

@@ -69,9 +69,12 @@ struct HostShare : Levels {
   OrDefault<HostLabel> label;
   /// Only when true: the server's address, way or user has changed since the user shared it.
   std::optional<bool> moved = {};
+  /// What the user allowed before, until it is confirmed. The share itself allows only asking then, as
+  /// earlier releases ignore these two members.
+  std::optional<Levels> former = {};
   bool operator==(const HostShare&) const = default;
 };
-BOOST_DESCRIBE_STRUCT(HostShare, (Levels), (label, moved))
+BOOST_DESCRIBE_STRUCT(HostShare, (Levels), (label, moved, former))
 
 /// Whether a grant keeps agents away from the servers of its folder, even if a grant on a parent folder lets
 /// them in.

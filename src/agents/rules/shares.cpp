@@ -11,6 +11,7 @@ namespace vostel::agents {
 namespace {
 
 constexpr size_t most_folders = 32;  ///< limits the parents of a host's folder, as a tree may contain loops
+constexpr Limits only_asking{CommandLevel::ask, FileAccess::none, {false}};
 
 Result<void> normalize(Levels& share, std::string_view what) {
   std::vector<std::string> rules;
@@ -115,6 +116,19 @@ Shares Sharing::all() const {
   return shares;
 }
 
+void restrict_moved(HostShare& share) {
+  if (!share.former) share.former = share;
+  share.moved = true;
+  limit(share, only_asking);
+}
+
+bool confirm_moved(HostShare& share) {
+  if (!share.moved) return false;
+  if (auto former = std::exchange(share.former, {})) static_cast<Levels&>(share) = std::move(*former);
+  share.moved.reset();
+  return true;
+}
+
 void set_folder_grant(AgentGrants& grants, const Tree* tree, const std::string& folder,
                       std::optional<FolderGrant> grant) {
   auto before = grants.folders.find(folder);
@@ -177,7 +191,7 @@ bool TeamPolicies::admits(const HostLabel& host) const {
 
 EffectiveShare TeamPolicies::in_force(EffectiveShare share) const {
   if (share.unacknowledged || share.moved) {
-    limit(share, {CommandLevel::ask, FileAccess::none, {false}});
+    limit(share, only_asking);
   } else if (share.label.teamId) {
     auto team = limits_.find(*share.label.teamId);
     if (team != limits_.end() && team->second) limit(share, *team->second);

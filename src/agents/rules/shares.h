@@ -31,6 +31,11 @@ struct Sharing {
   Shares all() const;
 };
 
+/// Lets agents only ask on a server that has moved, until the user confirms its share.
+void restrict_moved(HostShare& share);
+/// Allows again what was allowed before the server moved. Returns false if it hasn't.
+bool confirm_moved(HostShare& share);
+
 /// Sets or removes a folder's grant. Hosts that it governs when it begins count as acknowledged, for this
 /// folder only.
 void set_folder_grant(AgentGrants& grants, const Tree* tree, const std::string& folder,

@@ -223,5 +223,30 @@ TEST(Records, KeepTheirStoredFormat) {
   EXPECT_FALSE(record::from_json<AgentAccess>(json::parse(R"({"port":70000})")));
 }
 
+/// Shares as an earlier release reads and writes them.
+struct EarlierShare : Levels {
+  OrDefault<HostLabel> label;
+};
+BOOST_DESCRIBE_STRUCT(EarlierShare, (Levels), (label))
+
+TEST(Records, AllowNothingUnconfirmedAfterAnEarlierReleaseHasWrittenThem) {
+  auto share =
+      read<HostShare>(R"({"commands":"full","files":"readWrite","rules":["id"],"filesAsRoot":true})");
+  auto allowed = share;
+  restrict_moved(share);
+  restrict_moved(share);
+  auto stored = record::to_text(share);
+  auto returned = read<HostShare>(record::to_text(read<EarlierShare>(stored)));
+  EXPECT_EQ(returned.commands, CommandLevel::ask);
+  EXPECT_EQ(returned.files, FileAccess::none);
+  EXPECT_FALSE(returned.filesAsRoot);
+  EXPECT_FALSE(confirm_moved(returned));
+
+  // The earlier release may also have left the file as it was.
+  auto kept = read<HostShare>(stored);
+  EXPECT_TRUE(confirm_moved(kept));
+  EXPECT_EQ(kept, allowed);
+}
+
 }  // namespace
 }  // namespace vostel::agents
