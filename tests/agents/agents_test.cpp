@@ -856,9 +856,24 @@ TEST(Agents, TypeOnFarHostsWithoutLosingApprovals) {
   // What interrupts the program is still on its way when the user answers.
   auto note = type("touch ran");
   auto asked = question(page);
+  EXPECT_EQ(asked.at("noPrompt"), true);
   EXPECT_EQ(page.call("terminal_send", {{"terminal_id", terminal}, {"key", "ctrl_c"}}).text, sent);
   answer(page, asked, "once");
-  EXPECT_THAT(note.get().text, StartsWith("The terminal has changed since the user was asked"));
+  constexpr auto changed = "The terminal has changed since the user was asked";
+  EXPECT_THAT(note.get().text, StartsWith(changed));
+
+  // So is the shell's prompt when the program has ended by itself.
+  auto pipe = page.server.home() / "pipe";
+  ASSERT_EQ(mkfifo(pipe.c_str(), 0600), 0);
+  auto reading = type("printf notes:; cat pipe");
+  allow();
+  std::ofstream writer(pipe);
+  EXPECT_EQ(reading.get().text, sent);
+  note = type("touch ran");
+  asked = question(page);
+  writer.close();
+  answer(page, asked, "once");
+  EXPECT_THAT(note.get().text, StartsWith(changed));
 }
 
 // The shell would show the rest of a password.

@@ -48,6 +48,9 @@ export function ApprovalQuestion({ approval, isOver }: ApprovalQuestionProps) {
         {...(approval.keys && { keys: approval.keys })}
         read={() => (isRead.current.detail = true)}
       />
+      {approval.noPrompt && (
+        <p className="doubt">If no program reads this input, the shell will run it as a command.</p>
+      )}
       {kind === "hostKey" && (
         <p>
           sudo requires your password there, but this host’s key hasn’t been verified on this computer.

@@ -828,6 +828,9 @@ export interface Approval {
   /** the rule that "always" adds */
   rule?: string
   reason?: ApprovalReason
+  /** Only when true: the terminal doesn't show that a shell waits for the input. If no program reads it, the
+   *  shell runs it later. */
+  noPrompt?: boolean
   /** set when the request is made */
   createdAt: number
   /** set when the request is made */

@@ -42,12 +42,15 @@ struct Approval {
   std::optional<bool> append;       ///< only when true: the content is added to the file
   std::optional<std::string> rule;  ///< the rule that "always" adds
   std::optional<ApprovalReason> reason;
+  /// Only when true: the terminal doesn't show that a shell waits for the input. If no program reads it, the
+  /// shell runs it later.
+  std::optional<bool> noPrompt;
   int64_t createdAt = 0, expiresAt = 0;  ///< set when the request is made
 };
 BOOST_DESCRIBE_STRUCT(Approval, (),
                       (id, agentId, agentName, hostId, hostName, kind, detail, terminalId, keys, asRoot,
-                       action, username, wrongPassword, preview, size, append, rule, reason, createdAt,
-                       expiresAt))
+                       action, username, wrongPassword, preview, size, append, rule, reason, noPrompt,
+                       createdAt, expiresAt))
 
 /// The text of a desktop notification: which agent wants to do what kind of action on which host, without the
 /// details.

@@ -113,6 +113,12 @@ struct Seen {
   }
 };
 
+/// Waits until the terminal shows what the host has printed by now.
+Task<> catch_up(std::shared_ptr<sessions::Terminal> session) {
+  if (auto connection = session->connection()) co_await connection->ssh().catch_up(response_limit);
+  co_await rt::sleep_for(between_looks);  // output comes right after the server's response
+}
+
 /// Waits until the terminal shows the results of all earlier input, such as the next prompt. If the user were
 /// asked sooner, they would allow something that can't be sent any more.
 Task<Result<Seen>> settle(std::shared_ptr<AgentTerminal> terminal,
@@ -122,13 +128,13 @@ Task<Result<Seen>> settle(std::shared_ptr<AgentTerminal> terminal,
   auto latest = Clock::now() + settle_limit;
   while (session && session->connection() && !mirror.ended()) {
     seen.inputs = session->inputs();
-    co_await session->connection()->ssh().catch_up(response_limit);
+    co_await catch_up(session);
     Clock::duration needed;
-    do {
-      co_await rt::sleep_for(between_looks);  // the echo comes right after the server's response
+    for (;; co_await rt::sleep_for(between_looks)) {
       seen.line = mirror.cursor_line();
       needed = seen.line.takes_pastes ? calm_prompt : seen.line.text.empty() ? calm_silence : calm_question;
-    } while (mirror.calm() < needed && Clock::now() < latest && !mirror.ended());
+      if (mirror.calm() >= needed || Clock::now() >= latest || mirror.ended()) break;
+    }
     if (seen.is_current(*session) && mirror.calm() >= std::min(needed, calm_question)) co_return seen;
     if (Clock::now() >= latest)
       co_return fail(
@@ -210,15 +216,22 @@ Task<ToolResult> terminal_send(Toolbox& box, Agent agent, TerminalSendArgs args)
   auto seen = std::make_shared<std::optional<Seen>>();
   Errands::Prepare prepare;
   if (*input != interrupt)
-    prepare = [&box, terminal, seen, usable](Errand&, Approval&) -> Task<Result<void>> {
+    prepare = [&box, terminal, seen, usable](Errand&, Approval& question) -> Task<Result<void>> {
       auto settled = co_await settle(terminal, box.terminals.session_of(*terminal));
       CO_TRY(usable());
       *seen = CO_TRY(std::move(settled));
+      if (!(*seen)->line.takes_pastes) question.noPrompt = true;
       co_return Result<void>();
     };
   auto send = [&box, terminal, seen, input = *input](const Errand& errand) -> Task<ActionResult> {
-    if (terminal->taken_over) co_return ActionResult::failed(std::string(taken_over));
     auto session = box.terminals.session_of(*terminal);
+    if (*seen && session) {
+      // If the program has ended meanwhile, its shell's prompt may still be on its way.
+      co_await catch_up(session);
+      if (auto allowed = box.errands.may_still(errand); !allowed)
+        co_return ActionResult::failed(std::move(allowed.error().text));
+    }
+    if (terminal->taken_over) co_return ActionResult::failed(std::string(taken_over));
     if (!session)
       co_return ActionResult::failed("Could not send: Session not found: " + terminal->session_id);
     if (*seen && !(*seen)->is_current(*session))
