@@ -381,6 +381,18 @@ test("keys of a terminal that has ended or is connecting reach no other one", as
   expect(screenOf(second).type).not.toHaveBeenCalled()
 })
 
+test("a command that is half typed in other terminals isn’t continued from one that has reconnected", async () => {
+  const [first, second] = await openTwo(await host("web"))
+  await typeInAll(first, true)
+  typeInto(first, "rm -r /srv/old")
+  standIn.end(tabNow(first)!.sshSessionId!, { exitStatus: null, lost: { kind: "timedOut" } })
+  await becomes(first, "error")
+  connect(first)
+  await becomes(first, "connected")
+  typeInto(first, " ls\r")
+  expect(vi.mocked(screenOf(second).type).mock.calls).toEqual([["rm -r /srv/old"]])
+})
+
 test("text that is typed right after “Reconnect” reaches the host completely", async () => {
   const id = await open(await host("web"))
   await becomes(id, "connected")

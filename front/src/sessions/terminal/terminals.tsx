@@ -33,7 +33,7 @@ export function screenOf(pane: string): Screen {
     later = setTimeout(tell, screen.isFullScreen() ? 0 : rest)
   }
   const screen = new Screen({
-    typed: (text) => isIgnored(text) || giveToAll(pane, (id) => typeInto(id, text)),
+    typed: (text) => isIgnored(text) || giveToAll(pane, text, (id) => typeInto(id, text)),
     resized,
     ended: (end) => notify(pane, { ...describeEnd(end), place: screen.lines() }),
     movedTo: (currentDirectory) => changeTab(pane, { metadata: { currentDirectory } }),
