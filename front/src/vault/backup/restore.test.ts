@@ -3,7 +3,7 @@ import { expect, test, vi } from "vitest"
 import { bridge } from "../../../stand-in/backend"
 import { call } from "../../backend"
 import { deleteFolder } from "../hosts/folders"
-import { deleteHosts, saveHost, saveHosts } from "../hosts/saveHosts"
+import { deleteHosts, duplicateHost, saveHost, saveHosts } from "../hosts/saveHosts"
 import { loadHosts, useHosts } from "../hosts/store"
 import { addKey, deleteKey, loadKeys, saveIdentity, useKeys } from "../keys/store"
 import { vaultContents } from "./contents"
@@ -136,10 +136,11 @@ test("a restore tells customers' equal hosts apart after one was moved, and know
     command === "vault_backup_import" ? Promise.resolve(structuredClone(backup)) : answer(command, args),
   )
   await saveHost(c, { ...way, name: "new", host: "10.0.0.3" })
+  await duplicateHost(app)
   await deleteHosts([a, app])
   await restore("me", await open(), true)
   const { hosts } = useHosts.getState()
-  expect(names().sort()).toEqual(["app", "new", "web", "web"])
+  expect(names().sort()).toEqual(["app", "app (copy)", "new", "web", "web"])
   expect(hosts.get(ids.get(app)!)!.jumpHostIds).toEqual([ids.get(a)])
 })
 

@@ -58,14 +58,25 @@ const inspect = ({ id, kind, ...seal }: Imported): Promise<HostInfo | EntrySumma
     () => null,
   )
 
-/** A text that is equal for entries which the user would call the same. Two identities can have one name and user with
- *  different passwords: they are the same if they were created together. */
-const signOf = (entry: HostInfo | EntrySummary) =>
-  JSON.stringify(
-    "entryId" in entry
-      ? [entry.entryType, entry.label, entry.fingerprint ?? [entry.username, entry.createdAt]]
-      : [entry.name, entry.username, entry.host.toLowerCase(), entry.port],
-  )
+/** What identifies an entry. */
+interface Item {
+  id: string
+  createdAt: number
+  /** Equal for entries which the user would call the same. Two identities can have one name and user with different
+   *  passwords: they are the same if they were created together. */
+  sign: string
+  host?: HostInfo & { folderId?: string | null }
+}
+
+function itemOf(entry: HostInfo | EntrySummary): Item {
+  const { createdAt } = entry
+  if (!("entryId" in entry)) {
+    const sign = [entry.name, entry.username, entry.host.toLowerCase(), entry.port]
+    return { id: entry.id, createdAt, sign: JSON.stringify(sign), host: entry }
+  }
+  const sign = [entry.entryType, entry.label, entry.fingerprint ?? [entry.username, createdAt]]
+  return { id: entry.entryId, createdAt, sign: JSON.stringify(sign) }
+}
 
 async function findKnown({ entries, folders }: BackupImport) {
   const { hosts, folders: ours } = useHosts.getState()
@@ -79,44 +90,34 @@ async function findKnown({ entries, folders }: BackupImport) {
     if (same) known.set(id, same.id)
   }
 
-  // The user may have several hosts with the same name and address, for different customers. Each of the vault's items
-  // therefore matches only one in the backup, if possible one in the same folder.
-  const free = new Map<string, { id: string; folder: string | null }[]>()
-  const offer = (entry: HostInfo | EntrySummary, id: string, folder: string | null) => {
-    const alike = free.get(signOf(entry))
-    if (alike) alike.push({ id, folder })
-    else free.set(signOf(entry), [{ id, folder }])
+  const left = new Set([...hosts.values(), ...keys.values(), ...identities.values()].map(itemOf))
+  if (!left.size) return known
+  const found = await Promise.all(entries.map(async (entry) => ({ entry, found: await inspect(entry) })))
+  const theirs = found.flatMap(({ entry, found }) => (found ? { ...itemOf(found), entry } : []))
+  /** Each of the vault's items matches only one in the backup. */
+  const match = (isSame: (ours: Item, their: Item, isInPlace: boolean) => boolean) => {
+    for (const { entry, ...their } of theirs) {
+      if (known.has(entry.id)) continue
+      const place = entry.folderId ? known.get(entry.folderId) : null
+      const same = [...left].find((ours) => isSame(ours, their, ours.host?.folderId === place))
+      if (same && left.delete(same)) known.set(entry.id, same.id)
+    }
   }
-  if (!hosts.size && !keys.size && !identities.size) return known
-  const opened = await Promise.all(entries.map(async (entry) => ({ entry, found: await inspect(entry) })))
-  // Hosts keep the time of their creation, also when they are renamed, moved, or restored. Imported ones share it, so a
-  // part of their name and address doesn't identify them.
-  const left = new Map(hosts)
-  const together = new Map<number, number>()
-  for (const { found } of opened)
-    if (found) together.set(found.createdAt, (together.get(found.createdAt) ?? 0) + 1)
-  for (const likeness of ["place", "sign", "part"] as const)
-    for (const { entry, found } of opened) {
-      if (!found || "entryId" in found || known.has(entry.id)) continue
-      const place = entry.folderId ? known.get(entry.folderId) : null
-      const same = [...left.values()].find(
-        (host) =>
-          host.createdAt === found.createdAt &&
-          (likeness === "part"
-            ? together.get(found.createdAt) === 1 && (host.name === found.name || host.host === found.host)
-            : signOf(host) === signOf(found) && (likeness === "sign" || host.folderId === place)),
-      )
-      if (same && left.delete(same.id)) known.set(entry.id, same.id)
-    }
-  for (const host of left.values()) offer(host, host.id, host.folderId)
-  for (const entry of [...keys.values(), ...identities.values()]) offer(entry, entry.entryId, null)
-  for (const sameFolder of [true, false])
-    for (const { entry, found } of opened) {
-      const alike = (found && !known.has(entry.id) && free.get(signOf(found))) || []
-      const place = entry.folderId ? known.get(entry.folderId) : null
-      const at = alike.findIndex(({ folder }) => !sameFolder || folder === place)
-      if (at >= 0) known.set(entry.id, alike.splice(at, 1)[0]!.id)
-    }
+  // The user may have several hosts with the same name and address, for different customers. Hosts keep the time of
+  // their creation, also when they are renamed, moved or restored.
+  const areAlike = (ours: Item, their: Item) => ours.createdAt === their.createdAt && ours.sign === their.sign
+  match((ours, their, isInPlace) => isInPlace && areAlike(ours, their))
+  match(areAlike)
+  // Hosts that were imported together share that time, so a part of their name and address doesn't identify them.
+  const times = theirs.flatMap(({ host, createdAt }) => (host ? createdAt : []))
+  match(
+    (ours, { host, createdAt }) =>
+      !!host &&
+      ours.createdAt === createdAt &&
+      times.indexOf(createdAt) === times.lastIndexOf(createdAt) &&
+      (ours.host?.name === host.name || ours.host?.host === host.host),
+  )
+  match((ours, their, isInPlace) => (isInPlace || !their.host) && ours.sign === their.sign)
   return known
 }
 

@@ -4,6 +4,7 @@ import {
   deleting,
   inTurn,
   readEntry,
+  resealEntry,
   sealEntry,
   workspaceOf,
   writeEntries,
@@ -162,7 +163,8 @@ export async function duplicateHost(hostId: string): Promise<string> {
       targetPersonalWorkspaceId: personalWorkspaceId,
     },
   })
-  const entry = { id, teamId: null, personalWorkspaceId, ...seal }
+  const copy = { id, teamId: null, personalWorkspaceId, ...seal }
+  const entry = await resealEntry(userId, copy, { createdAt: Date.now() }) // a restore recognizes hosts by it
   const info = await call("host_load", { encryptedHost: entry })
   await writeEntry("host", userId, entry, { folderId })
   putHosts([placed(info, { folderId })])
