@@ -129,7 +129,9 @@ class PageAsker::Check {
                target_.host_id, place_);
       co_return unknown_key_refused(host_, fingerprint_);
     }
-    if (policy_ == HostKeyPolicy::always || target_.has_stored_password || known_.incomplete)
+    // The user may take the server for the one whose key the host's entry has, or whose key was lost.
+    bool seems_known = host_.serverFingerprint || host_.createdAt < known_.complete_since;
+    if (policy_ == HostKeyPolicy::always || target_.has_stored_password || seems_known)
       CO_TRY(co_await ask_to_trust());
     log.info("[SSH] No stored fingerprint - saving new fingerprint: {}", fingerprint_);
     CO_TRY(save_in_host());

@@ -20,6 +20,15 @@ std::string approval_key(const std::string& host_id, const std::string& identity
   return host_id + "\n" + identity_id;
 }
 
+/// When a file was written, in milliseconds since 1970.
+int64_t written_at(const fs::path& path) {
+  using namespace std::chrono;
+  std::error_code ignored;
+  return duration_cast<milliseconds>(
+             file_clock::to_sys(fs::last_write_time(path, ignored)).time_since_epoch())
+      .count();
+}
+
 /// Sets a value in a map, and returns whether that changed the map.
 template <class T>
 bool put(std::map<std::string, T>& map, std::string key, T value) {
@@ -47,7 +56,9 @@ const Pin* KnownHosts::pin(const Place& place, const std::optional<std::string>&
   auto found = pins.find(place.endpoint);
   if (found == pins.end()) return nullptr;
   auto& former = found->second;
-  bool is_its_own = former.fingerprint == stored || (former.confirmed && former.fingerprint == presented);
+  // Earlier versions saved no type.
+  bool is_its_own = (former.fingerprint == stored && former.type.empty()) ||
+                    (former.confirmed && former.fingerprint == presented);
   return is_its_own ? &former : nullptr;
 }
 
@@ -55,6 +66,11 @@ std::optional<Pin> KnownHosts::expected_key(const Place& place, const std::optio
                                             std::string_view presented) const {
   if (auto* known = pin(place, stored, presented)) return *known;
   if (!stored) return {};
+  auto is_elsewhere = [&](auto& known) {
+    auto& [name, pin] = known;
+    return pin.fingerprint == *stored && Place::endpoint_in(name) == place.endpoint;
+  };
+  if (!presented.empty() && presented != *stored && std::ranges::any_of(pins, is_elsewhere)) return {};
   return Pin{*stored};
 }
 
@@ -103,14 +119,14 @@ void KnownHosts::learn(KnownHosts others) {
 
 KnownHosts KnownHostsStore::File::load() {
   auto read = sealed.load<KnownHosts>();
-  if (read) {
-    last_read = read->value_or(KnownHosts());
-    last_read.incomplete = has_lost_some;
-  } else {
+  if (!read) {
     log.warn("[KnownHosts] Ignoring unreadable store: {}", read.error().text);
-    has_lost_some |= sealed.is_broken() && last_read.incomplete;
+    has_looked_aside = false;  // a damaged file is set aside by the next save
+    return last_read;
   }
-  if ((read || sealed.is_broken()) && !std::exchange(has_looked_aside, true)) learn_from_set_aside();
+  last_read = read->value_or(KnownHosts());
+  if (!std::exchange(has_looked_aside, true)) learn_from_set_aside();
+  last_read.complete_since = complete_since;
   return last_read;
 }
 
@@ -118,8 +134,11 @@ KnownHosts KnownHostsStore::File::load() {
 /// user would have to confirm these hosts again, and a changed key could look like a new one.
 void KnownHostsStore::File::learn_from_set_aside() {
   auto found = sealed.load_set_aside<KnownHosts>();
-  if (std::erase_if(found, [](auto& file) { return !file.second; }))
-    last_read.incomplete = has_lost_some = true;
+  std::erase_if(found, [&](auto& file) {
+    auto& [path, known] = file;
+    if (!known) complete_since = std::max(complete_since, written_at(path));
+    return !known;
+  });
   if (found.empty()) return;
   for (auto& [path, known] : found) last_read.learn(std::move(*known));
   if (!sealed.save(last_read)) return;  // the next start tries again

@@ -22,6 +22,7 @@ struct Place {
 
   /// Names the place in the file of known hosts.
   std::string name() const { return way.empty() ? endpoint : endpoint + " via " + way; }
+  static std::string_view endpoint_in(std::string_view name) { return name.substr(0, name.find(" via ")); }
   bool operator==(const Place&) const = default;
 };
 
@@ -52,14 +53,17 @@ BOOST_DESCRIBE_ENUM(HostKeyCheck, approved, notYetApproved, addressChanged, host
 struct KnownHosts {
   std::map<std::string, Pin> pins;  ///< by Place::name()
   std::map<std::string, Approval> approvals;
-  bool incomplete = false;  ///< a file of them can't be read, so a host without a pin may be a known one
+  /// Hosts created before this time, in milliseconds since 1970, may have had a pin in a file that can't be
+  /// read.
+  int64_t complete_since = 0;
 
   /// Behind jump hosts, a pin may still be that of the address alone, from an earlier version. Then it may be
   /// another server's, and counts only if it agrees with the host's entry, or if the user has confirmed it
   /// and it's the key that the server has `presented`.
   const Pin* pin(const Place& place, const std::optional<std::string>& stored,
                  std::string_view presented = {}) const;
-  /// The pin, or else the key with the fingerprint `stored`.
+  /// The pin, or else the key with the fingerprint `stored`. If that key was seen at this address on another
+  /// way, and the server has `presented` another one, it's a new server.
   std::optional<Pin> expected_key(const Place& place, const std::optional<std::string>& stored,
                                   std::string_view presented = {}) const;
   /// Whether the user has confirmed this key on this device.
@@ -113,9 +117,9 @@ class KnownHostsStore {
 
     std::mutex mutex;  ///< held during file access, only by threads that may block
     account::SealedFile sealed;
-    KnownHosts last_read{.incomplete = true};
+    KnownHosts last_read{.complete_since = std::numeric_limits<int64_t>::max()};
+    int64_t complete_since = 0;  ///< according to the files that were set aside
     bool has_looked_aside = false;
-    bool has_lost_some = false;  ///< a damaged file had hosts that the present one lacks
   };
   Result<void> require_open() const;
   /// Returns null if there is no file.

@@ -1,3 +1,4 @@
+#include "base/clock.h"
 #include "connect/commands.h"
 #include "connect/unattended_asker.h"
 #include "support/road.h"
@@ -25,6 +26,7 @@ class HostKeys : public Road {
     auto target = host("box", server.port());
     target.host = "LocalHost";
     target.serverFingerprint = std::move(stored);
+    target.createdAt = created_at;
     if (with_password) {
       target.authType = SshHostAuthType::password;
       target.password = std::make_shared<SecureString>("secret");
@@ -45,6 +47,7 @@ class HostKeys : public Road {
   Sshd server{{.password = "secret", .authorized_keys = user_key()}};
   std::string fingerprint = must(wire::PublicKey::from_line(server.host_key())).fingerprint();
   std::optional<bool> accept = true;
+  int64_t created_at = 0;
   std::vector<json::object> questions;
 };
 
@@ -169,7 +172,7 @@ TEST_F(HostKeys, BelongToTheAddressBehindItsJumpHosts) {
     EXPECT_EQ(error_of(to(name)), "");
   }
   struct Case {
-    std::string pinned_behind, stored, asked;
+    std::string pinned_behind, stored, asked, type = {};
   };
   Place address("localhost", server.port());
 
@@ -190,17 +193,21 @@ TEST_F(HostKeys, BelongToTheAddressBehindItsJumpHosts) {
     EXPECT_FALSE(must(run(known_hosts().load())).pins.contains(address.name()));
   }
 
-  for (auto& [pinned_behind, stored, asked] : std::initializer_list<Case>{
+  for (auto& [pinned_behind, stored, asked, type] : std::initializer_list<Case>{
            {"one", "", "firstUse"},
            {"two", "", "changed"},
            {"", "", "firstUse"},  // from an earlier version, and maybe another server's
            {"", "SHA256:old", "changed"},
+           // The user has chosen another way, so the key in the host's entry is that of another server.
+           {"one", "SHA256:old", "firstUse"},
+           {"", "SHA256:old", "firstUse", "ssh-ed25519"},
        }) {
+    set_policy(stored.empty() ? "always" : "password");
     KnownHosts before = must(run(known_hosts().load()));
     auto place = address;
     if (!pinned_behind.empty()) place.way = fmt::format("127.0.0.1:{}", gates.at(pinned_behind).port());
-    must(run(
-        known_hosts().change([&](KnownHosts& known) { return known.pin_confirmed(place, "SHA256:old"); })));
+    must(run(known_hosts().change(
+        [&](KnownHosts& known) { return known.pin_confirmed(place, "SHA256:old", type); })));
     auto target = host("box", server.port());
     target.host = "localhost";
     target.jumpHostIds = {"two"};
@@ -346,6 +353,9 @@ TEST_F(HostKeys, AreConfirmedAfterTheirFileWasDamaged) {
     EXPECT_EQ(kind_asked(), "firstUse") << replaced;
     forget_host_key("localhost", server.port());
   }
+  created_at = now_ms() + 1000;
+  EXPECT_EQ(connect(false), "");
+  EXPECT_EQ(kind_asked(), "");
 }
 
 TEST_F(HostKeys, AreRemovedForAnAddress) {
