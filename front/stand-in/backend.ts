@@ -101,8 +101,15 @@ function openFolder(entry: records.SealedEntry): records.FolderSummary {
   return { id: entry.id, name, createdAt }
 }
 
+/** The password that a host signs in with; with an identity, the one that is saved for that on this host. */
+function savedPassword(id: string): string | undefined {
+  const { authType, identityId, password, passwordIdentityId } = entries.get(id)
+  return authType !== "identity" || passwordIdentityId === identityId ? password : undefined
+}
+
 function hostInfo(id: string): records.HostInfo {
-  const { password, notes, plays, ...info } = entries.get(id)
+  const { password: _, notes, plays, ...info } = entries.get(id)
+  const password = savedPassword(id)
   return { id, ...info, ...(password && { passwordLength: password.length }) }
 }
 
@@ -112,11 +119,11 @@ const typedFor = ({ hostId, identityId }: { hostId: string; identityId: string }
 
 /** The password that the back end would send to a host. */
 function passwordFor(hostId: string, chosen?: string | false | null): string | undefined {
-  const { authType, identityId: own, password } = entries.get(hostId)
+  const { authType, identityId: own } = entries.get(hostId)
   const identityId = chosen || (authType === "identity" ? own : null)
-  if (!identityId) return password
+  if (!identityId) return savedPassword(hostId)
   const typed = typedPasswords.get(typedFor({ hostId, identityId }))
-  return typed ?? ((identityId === own && password) || entries.get(identityId).password)
+  return typed ?? ((identityId === own && savedPassword(hostId)) || entries.get(identityId).password)
 }
 
 const summary = (id: string): records.EntrySummary => {

@@ -226,8 +226,9 @@ std::shared_ptr<const SecureString> password_as(const vault::HostManagerState& h
                                                 const std::optional<std::string>& override_identity) {
   auto identity = identity_on(host, override_identity);
   if (auto typed = hosts.typed_password(host_id, *identity)) return typed;
-  bool is_own = identity == identity_on(host, {});
-  return is_own && host.password && !host.password->empty() ? host.password : nullptr;
+  if (identity != identity_on(host, {})) return nullptr;
+  auto saved = vault::sign_in_password(host);
+  return saved && !saved->empty() ? saved : nullptr;
 }
 
 }  // namespace

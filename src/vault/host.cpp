@@ -60,6 +60,7 @@ Result<SshHost, VaultError> parse_ssh_host_payload(ByteView payload) {
       .sshKeyId = members.text("sshKeyId"),
       .identityId = members.text("identityId"),
       .fido2KeyId = members.text("fido2KeyId"),
+      .passwordIdentityId = members.text("passwordIdentityId"),
       .tags = members.texts("tags"),
       .notes = members.text("notes"),
       .serverFingerprint = members.text("serverFingerprint"),
@@ -81,6 +82,7 @@ Result<SshHost, VaultError> parse_ssh_host_payload(ByteView payload) {
   for (auto& [key, value] : document.get_object())  // an object, or reading its name would have failed
     if (std::ranges::find(known_members, std::string_view(key)) == std::end(known_members))
       host.extra.emplace(key, value);
+  if (host.passwordIdentityId) host.extra.erase("passwordIdentityId");
   if (host.icon) host.extra.erase("icon");
   if (auto* os = members.find("os")) host.os = os_info_from_json(*os);
   if (host.os) host.extra.erase("os");
@@ -115,6 +117,7 @@ SecureString serialize_ssh_host(const SshHost& host) {
   members.insert_or_assign("password", nullptr);
   if (host.password) members["password"].emplace_string() = host.password->view();  // in wiped memory
 
+  if (host.passwordIdentityId) write("passwordIdentityId", host.passwordIdentityId);
   if (!host.jumpHostIds.empty()) write("jumpHostIds", host.jumpHostIds);
   if (!host.portForwards.empty()) write("portForwards", host.portForwards);
   if (host.icon) write("icon", host.icon);

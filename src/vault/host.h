@@ -24,6 +24,7 @@ struct SshHost {
   SshHostAuthType authType;
   std::shared_ptr<const SecureString> password;  ///< null when there is none; wiped with the last copy
   std::optional<std::string> sshKeyId, identityId, fido2KeyId;  ///< entries of the vault
+  std::optional<std::string> passwordIdentityId;  ///< set if the password is that of an identity on this host
   std::optional<std::vector<std::string>> tags;
   std::optional<std::string> notes;
   std::optional<std::string> serverFingerprint;  ///< of the host key that was accepted last

@@ -32,9 +32,10 @@ SshHostInfo build_host_summary(const SshHost& host, std::string host_id) {
       .icon = host.icon,
       .os = host.os,
       .createdAt = host.createdAt,
+      .passwordIdentityId = host.passwordIdentityId,
   };
   if (auto ids = sign_in_key_ids(host); ids.size() > 1) info.sshKeyIds = std::move(ids);
-  if (host.password) info.passwordLength = count_characters(*host.password);
+  if (auto password = sign_in_password(host)) info.passwordLength = count_characters(*password);
   return info;
 }
 

@@ -18,11 +18,13 @@ struct SshHostInfo {
   std::optional<std::string> icon;
   std::optional<OsInfo> os;
   int64_t createdAt;
-  std::optional<uint64_t> passwordLength;  ///< in characters
+  std::optional<uint64_t> passwordLength;         ///< in characters; see sign_in_password()
+  std::optional<std::string> passwordIdentityId;  ///< the identity that the saved password is for
 };
 BOOST_DESCRIBE_STRUCT(SshHostInfo, (),
                       (id, name, host, port, username, authType, sshKeyId, identityId, fido2KeyId, tags,
-                       sshKeyIds, jumpHostIds, portForwards, icon, os, createdAt, passwordLength))
+                       sshKeyIds, jumpHostIds, portForwards, icon, os, createdAt, passwordLength,
+                       passwordIdentityId))
 
 SshHostInfo build_host_summary(const SshHost& host, std::string host_id);
 

@@ -100,6 +100,7 @@ constexpr Member members[] = {
     {"username", [](SshHost& host, auto& value) { set_text(host.username, value); }},
     {"authType", set_auth_type},
     {"password", set_password},
+    {"passwordIdentityId", [](SshHost& host, auto& value) { set_entry_id(host.passwordIdentityId, value); }},
     {"sshKeyId", [](SshHost& host, auto& value) { set_entry_id(host.sshKeyId, value); }},
     {"sshKeyIds", [](SshHost& host, auto& value) { host.extra["sshKeyIds"] = value; }},
     {"identityId", [](SshHost& host, auto& value) { set_entry_id(host.identityId, value); }},

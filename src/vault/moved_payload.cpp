@@ -18,7 +18,7 @@ struct CredentialMembers {
 const CredentialMembers credential_members[] = {
     {{"password", "passwordLength"}, {"password"}},
     {{"sshKeyId", "sshKeyIds", "fido2KeyId"}, {"publicKey", "fido2Key"}},
-    {{"identityId"}, {"identity"}},
+    {{"identityId", "passwordIdentityId"}, {"identity"}},
 };
 
 void map_ids(json::object& payload, const std::map<std::string, std::string>& new_ids) {
@@ -30,7 +30,7 @@ void map_ids(json::object& payload, const std::map<std::string, std::string>& ne
     log.info("[VaultManager] vm_reencrypt_entry: Updating {} {} -> {}", name, found->first, found->second);
     id = found->second;
   };
-  for (auto key : {"sshKeyId", "fido2KeyId", "identityId"})
+  for (auto key : {"sshKeyId", "fido2KeyId", "identityId", "passwordIdentityId"})
     if (auto* id = payload.if_contains(key)) map(*id, key);
   for (auto [key, name] : {std::pair("jumpHostIds", "jump host"), std::pair("sshKeyIds", "SSH key")})
     if (auto* ids = payload.if_contains(key); ids && ids->is_array())

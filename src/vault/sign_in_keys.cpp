@@ -10,4 +10,10 @@ std::vector<std::string> sign_in_key_ids(const SshHost& host) {
   return ids;
 }
 
+std::shared_ptr<const SecureString> sign_in_password(const SshHost& host) {
+  bool is_for_another =
+      host.authType == SshHostAuthType::identity && host.passwordIdentityId != host.identityId;
+  return is_for_another ? nullptr : host.password;
+}
+
 }  // namespace vostel::vault

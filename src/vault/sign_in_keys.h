@@ -8,4 +8,8 @@ namespace vostel::vault {
 /// several keys uses them all until the user chooses another than the first.
 std::vector<std::string> sign_in_key_ids(const SshHost& host);
 
+/// The password that a host signs in with, or null. With an identity, it's that of this identity on this host
+/// alone. Any other is left from a time when the host had another way to sign in.
+std::shared_ptr<const SecureString> sign_in_password(const SshHost& host);
+
 }  // namespace vostel::vault

@@ -129,13 +129,19 @@ TEST_F(SignIn, SendsAPasswordThatIsForOneHostToNoOther) {
     EXPECT_EQ(error_of(to("two"), purpose), "");
 
   // The password that is saved with the host replaces the typed one, and is for the host's own identity only.
-  auto save = [&](std::string_view password) {
+  auto save = [&](std::string_view password, std::optional<std::string> identity = "me") {
     auto changed = std::make_shared<vault::SshHost>(*hosts().find("one"));
     changed->password = secret(password);
+    changed->passwordIdentityId = std::move(identity);
     hosts().replace("one", std::move(changed));
   };
   save("of one");
   EXPECT_EQ(error_of(to("two")), "");
+  // It may be left from the user or identity with which the host signed in before.
+  for (auto& former : {std::optional<std::string>(), std::optional<std::string>("other")}) {
+    save("of one", former);
+    EXPECT_NE(error_of(to("two")), "");
+  }
   save("wrong");
   EXPECT_NE(error_of(to("two")), "");
   auto as_other = to("two");

@@ -3011,8 +3011,10 @@ export interface SshHostInfo {
   icon?: string
   os?: OsInfo
   createdAt: number
-  /** in characters */
+  /** in characters; see sign_in_password() */
   passwordLength?: number
+  /** the identity that the saved password is for */
+  passwordIdentityId?: string
 }
 
 export interface StatusChange {

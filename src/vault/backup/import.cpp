@@ -151,7 +151,7 @@ void rewrite_references(json::object& payload, const Ids& new_ids) {
     auto found = text ? new_ids.find(std::string_view(*text)) : new_ids.end();
     return found == new_ids.end() ? nullptr : &found->second;
   };
-  for (auto key : {"sshKeyId", "identityId", "fido2KeyId"}) {
+  for (auto key : {"sshKeyId", "identityId", "fido2KeyId", "passwordIdentityId"}) {
     auto* value = payload.if_contains(key);
     if (!value || value->is_null()) continue;
     if (auto* id = new_id_of(*value))

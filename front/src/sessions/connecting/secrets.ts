@@ -190,7 +190,7 @@ function identityPassword(identity: EntrySummary, host: Host, as: string | undef
       const password = await call("host.typed_password", ids)
       if (password === null) return // the password that was saved with the host has been accepted
       if (isIdentitys && (await giveIdentityPassword(identity.entryId, password, save))) await type(null)
-      else if (save && !as && saved() !== null) await saveHostPassword(host.id, password)
+      else if (save && !as && saved() !== null) await saveHostPassword(host.id, identity.entryId, password)
     },
   }
 }

@@ -198,7 +198,7 @@ async function add(userId: string, backup: OpenBackup, skipKnown: boolean) {
 
 /** The members of hosts and identities that refer to other entries. */
 type References = Pick<HostInfo, (typeof single)[number] | (typeof lists)[number]>
-const single = ["sshKeyId", "identityId", "fido2KeyId"] as const
+const single = ["sshKeyId", "identityId", "fido2KeyId", "passwordIdentityId"] as const
 const lists = ["jumpHostIds", "sshKeyIds"] as const
 
 /** Returns the references that change if these ids are replaced. */

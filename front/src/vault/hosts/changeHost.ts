@@ -65,11 +65,11 @@ export async function changeHostPassword(hostId: string, password: string) {
   ])
 }
 
-/** Saves a password with a host. If the host signs in with an identity, it replaces that identity's for this host. */
-export async function saveHostPassword(hostId: string, password: string) {
-  await changeBoth(hostId, { password })
+/** Saves the password of an identity on one host with that host. */
+export async function saveHostPassword(hostId: string, passwordIdentityId: string, password: string) {
+  await changeBoth(hostId, { password, passwordIdentityId })
   const host = useHosts.getState().hosts.get(hostId)!
-  putHosts([{ ...host, passwordLength: password.length, passwordTyped: false }])
+  putHosts([{ ...host, passwordLength: password.length, passwordIdentityId, passwordTyped: false }])
 }
 
 /** Saves the password that the back end signs in with in the vault. */

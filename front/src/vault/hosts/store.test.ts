@@ -83,7 +83,7 @@ test("other windows load a changed host again only when the back end knows the c
   }
   vi.stubGlobal("localStorage", { setItem: () => loaded.push(load()) })
   await saveHost(id, { ...draft, name: "shop" })
-  await saveHostPassword(id, "longer password")
+  await saveHostPassword(id, "me", "longer password")
   vi.unstubAllGlobals()
   expect(await Promise.all(loaded)).toEqual(["shop 6", "shop 15"])
 })
@@ -133,7 +133,7 @@ test.each([
 ] as const)("the password of an identity on one host is %s", async (_, change, password) => {
   await loadHosts("me")
   const id = await saveHost(null, { ...draft, authType: "identity", identityId: "me" })
-  await saveHostPassword(id, "for me")
+  await saveHostPassword(id, "me", "for me")
   await saveHost(id, { ...draftOf(useHosts.getState().hosts.get(id)!), ...change })
   expect((await row(id)).password).toBe(password)
 })
