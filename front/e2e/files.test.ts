@@ -233,6 +233,7 @@ test.concurrent("what was entered in a question is still there after a look at a
   await app.press("Menu")
   await app.press("Permissions")
   const field = "Permissions as an octal number"
+  await app.sees("Permissions for notes.txt")
   app.xdotool("sleep", 0.6) // questions ignore keys at first
   await app.type(field, "75")
   await app.press("Home")
