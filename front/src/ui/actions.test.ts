@@ -16,6 +16,8 @@ test.each([
   ["Alt+!", { key: "!", code: "Digit1", altKey: true, shiftKey: true }], // which Emacs knows
   ["Ctrl+,", { key: "б", code: "Comma", ctrlKey: true }],
   ["Ctrl+-", { key: "ข", code: "Minus", ctrlKey: true }], // on a Thai one
+  ["Ctrl+Ö", { key: "ö", code: "Comma", ctrlKey: true }], // on a Turkish one
+  ["Ctrl+0", { key: "à", code: "Digit0", ctrlKey: true }], // on a French one
   ["Shift+Insert", { key: "Insert", code: "Insert", shiftKey: true }],
   ["F2", { key: "F2", code: "F2" }],
 ])("%s", (stroke, event) => expect(strokeOf({ ...none, ...event })).toBe(stroke))

@@ -1,5 +1,7 @@
 import { type RefCallback, useCallback, useRef } from "react"
 
+import { isForeign } from "./foreignKeys"
+
 /** Something that the user can do, with a button, a menu or a key. */
 export interface Action {
   label: string
@@ -64,7 +66,9 @@ const names: Record<string, string> = {
 export function strokeOf(
   event: Pick<KeyboardEvent, "key" | "code" | "ctrlKey" | "altKey" | "shiftKey">,
 ): string {
-  const foreign = event.key.length === 1 && event.key > "~"
+  // Signs don't count by their place on a Latin keyboard, which has other letters there: "ß" or "ö".
+  const counts = /^(Key|Digit)/.test(event.code) || isForeign(event.key)
+  const foreign = event.key.length === 1 && event.key > "~" && counts
   // On some keyboards, digits require Shift. On others, it makes them signs, which belong to programs in terminals.
   const digit = event.altKey && !event.shiftKey && event.code.startsWith("Digit")
   const byPlace = foreign || digit || event.code === "Tab"
