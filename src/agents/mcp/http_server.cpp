@@ -94,7 +94,7 @@ Task<> hung_up(tcp::socket& socket) {
 /// Whether the client runs under the user's account, or as root. An access key doesn't show that: while
 /// vostel was closed, another account may have listened on its port and received the key. So if the system
 /// doesn't tell, the answer is no.
-Task<bool> is_own_or_roots(const tcp::socket& socket) {
+Task<bool> is_own_or_roots(tcp::socket& socket) {
   boost::system::error_code error;
   auto client = socket.remote_endpoint(error);
   if (error) co_return false;  // it has hung up
@@ -102,7 +102,8 @@ Task<bool> is_own_or_roots(const tcp::socket& socket) {
   auto account = co_await rt::run_blocking(find);
   // For a moment, a connection that is being closed is also listed as root's.
   if (account == 0u) account = co_await rt::run_blocking(find);
-  co_return account == 0u || account == ::geteuid();
+  // Once the client has hung up, another program may have been found that connected from the same port.
+  co_return !has_hung_up(socket) && (account == 0u || account == ::geteuid());
 }
 
 Task<> skip_all(tcp::socket& socket) {

@@ -5,12 +5,14 @@
 #include <boost/asio/ip/tcp.hpp>
 #include <boost/asio/read.hpp>
 #include <boost/asio/write.hpp>
+#include <latch>
 
 #include "agents/mcp/http_server.h"
 #include "agents/mcp/request_check.h"
 #include "rt/race.h"
 #include "rt/threads.h"
 #include "support/must.h"
+#include "support/reserved_port.h"
 
 namespace vostel::agents {
 namespace {
@@ -18,6 +20,7 @@ namespace {
 using namespace std::chrono_literals;
 using rt::asio::ip::tcp;
 using test::must;
+using testing::ElementsAre;
 using testing::HasSubstr;
 using testing::StartsWith;
 
@@ -90,6 +93,42 @@ TEST(HttpServer, ServesOnlyTheUserAndRoot) {
         co_await send(client, "GET / HTTP/1.1\r\n\r\n");
         EXPECT_THAT(co_await read(client, "No."), HasSubstr(account ? "who runs it." : "No.")) << address;
       }
+  }());
+}
+
+TEST(HttpServer, TakesNoClientForTheNextOneOnItsPort) {
+  if (geteuid() != 0) GTEST_SKIP() << "only root can connect as another account";
+  rt::run([]() -> Task<> {
+    auto executor = co_await rt::asio::this_coro::executor;
+    std::vector<std::string> served;
+    auto server = must(HttpServer::listen(executor, 0, [&](HttpRequest request) -> Task<HttpAnswer> {
+      served.push_back(request.head.target);
+      co_return plain_text_answer(200, "hi");
+    }));
+    test::ReservedPort port;
+    auto connect_as = [&](uid_t account) {
+      setfsuid(account);
+      tcp::socket socket(executor, tcp::v4());
+      setfsuid(0);
+      socket.set_option(tcp::socket::reuse_address(true));
+      socket.set_option(tcp::socket::linger(true, 0));  // frees the port at once
+      socket.bind({rt::asio::ip::address_v4::loopback(), port});
+      socket.connect({rt::asio::ip::address_v4::loopback(), server.port()});
+      return socket;
+    };
+    // The server can't look up the first client's account before the second one has connected.
+    auto both_came = std::make_shared<std::latch>(1);
+    for (int threads = 0; threads < 64; ++threads)
+      rt::spawn(executor, rt::run_blocking([=] { both_came->wait(); }));
+    auto thief = connect_as(65534);
+    co_await send(thief, "GET /thief HTTP/1.1\r\n\r\n");
+    co_await rt::sleep_for(100ms);
+    thief.close();
+    auto own = connect_as(0);
+    both_came->count_down();
+    co_await send(own, "GET /own HTTP/1.1\r\n\r\n");
+    EXPECT_THAT(co_await read(own, "hi"), HasSubstr("hi"));
+    EXPECT_THAT(served, ElementsAre("/own"));
   }());
 }
 
