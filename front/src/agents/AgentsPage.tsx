@@ -1,14 +1,15 @@
 import { useEffect, useState } from "react"
 
-import { call } from "../backend"
+import { type CreatedKey, call } from "../backend"
 import { useActions } from "../ui/actions"
 import { ownsKeyboard } from "../ui/keyboard"
 import { type PanelContent, PanelInputContext, pagePanel } from "../ui/pagePanel"
+import { plain } from "../ui/text"
 import { useAction } from "../ui/useAction"
 import type { PageProps } from "../workspace/pages"
 import { KeyList } from "./KeyList"
 import { Log } from "./Log"
-import { NewKey } from "./NewKey"
+import { NewKey, ShownKey } from "./NewKey"
 import { NewShare } from "./NewShare"
 import { ShareEditor } from "./ShareEditor"
 import { SharedList } from "./SharedList"
@@ -47,11 +48,15 @@ export function AgentsPage({ userId }: PageProps) {
   const edit = (target: Target) =>
     open((close) => <ShareEditor key={target.id} target={target} close={close} />)
   const share = () => open((close) => <NewShare chosen={edit} close={close} />)
-  const made = (id: string) => {
+  const showKey = (created: CreatedKey) => {
+    const { id, name } = created.key
     chooseKey(id)
     setInUse("agent-keys")
+    const text = `The access key for ${plain(name, 60)} won’t be shown again.`
+    const doubt = { title: "Hide access key?", text, yes: "Hide" }
+    panel.show((close) => <ShownKey created={created} close={close} />, doubt)
   }
-  const addKey = () => open((close) => <NewKey made={made} close={close} />)
+  const addKey = () => open((close) => <NewKey created={showKey} close={close} />)
   const actions = useActions(() => [
     [
       { label: "Share", act: share },

@@ -1,24 +1,23 @@
 import { useState } from "react"
 
-import { type AgentKey, call } from "../backend"
+import { type CreatedKey, call } from "../backend"
 import { Field } from "../ui/Form"
 import { Panel } from "../ui/Panel"
 import { useAction } from "../ui/useAction"
 import { useAnswer } from "../ui/useAnswer"
 import { useAgents } from "./store"
 
-/** Asks for a name for an access key, then shows the key. It can't be shown again. */
-export function NewKey({ made: tell, close }: { made: (id: string) => void; close: () => void }) {
+interface NewKeyProps {
+  created: (key: CreatedKey) => void
+  close: () => void
+}
+
+/** Asks for a name for an access key. */
+export function NewKey({ created, close }: NewKeyProps) {
   const [name, setName] = useAnswer("name", "")
-  const [made, setMade] = useAnswer<{ key: AgentKey; token: string } | null>("made", null)
-  if (made) return <Key name={made.key.name} token={made.token} close={close} />
-  const make = async () => {
-    const made = await call("agents_create_key", { name })
-    tell(made.key.id)
-    setMade(made)
-  }
+  const create = async () => created(await call("agents_create_key", { name }))
   return (
-    <Panel title="New access key" close={close} main={{ label: "Create key", act: make }}>
+    <Panel title="New access key" close={close} main={{ label: "Create key", act: create }}>
       <Field label="Name">
         <input
           autoFocus
@@ -44,12 +43,18 @@ export function configuration(port: number, token: string) {
   }
 }
 
-function Key({ name, token, close }: { name: string; token: string; close: () => void }) {
+interface ShownKeyProps {
+  created: CreatedKey
+  close: () => void
+}
+
+/** Shows an access key right after it was created. It can't be shown again. */
+export function ShownKey({ created: { key, token }, close }: ShownKeyProps) {
   const { port, enabled } = useAgents(({ state }) => state)!
   const { address, header, block } = configuration(port, token)
   return (
     <Panel
-      title={`Access key for ${name}`}
+      title={`Access key for ${key.name}`}
       close={close}
       main={{ label: "Done", act: close }}
       canCancel={false}

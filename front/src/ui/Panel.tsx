@@ -3,7 +3,7 @@ import { type ReactNode, useContext, useEffect, useRef } from "react"
 import { useActions } from "./actions"
 import { type Answers, Buttons } from "./Form"
 import { useKeyboardAfter } from "./keyboard"
-import { PanelInputContext, askToDiscard } from "./pagePanel"
+import { PanelInputContext } from "./pagePanel"
 import { plain } from "./text"
 import { useAction } from "./useAction"
 import "./Panel.css"
@@ -24,7 +24,7 @@ export function Panel(props: PanelProps) {
   const { run, sends, error } = useAction()
   const input = useContext(PanelInputContext)!
   const leave = async () => {
-    if (!input.isChanged || (await askToDiscard())) close()
+    if (await input.mayClose()) close()
   }
   const cancel = { label: "Cancel", keys: "Escape", act: leave }
   const form = useRef<HTMLFormElement>(null)
@@ -40,7 +40,7 @@ export function Panel(props: PanelProps) {
       ref={form}
       className="panel on-top"
       aria-label={title}
-      onChange={() => edits && (input.isChanged = true)}
+      onChange={() => edits && input.change()}
       {...sends(main)}
     >
       {children}

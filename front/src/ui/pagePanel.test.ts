@@ -2,19 +2,29 @@ import { expect, test, vi } from "vitest"
 
 import { bridge } from "../../stand-in/backend"
 import { lossOfPanels, pagePanel } from "./pagePanel"
+import { decline } from "./questions"
 
-test("the back end knows on which pages input would be lost, until it’s saved or discarded", () => {
+test("the back end knows what would be lost with the pages’ panels, until it’s saved or discarded", () => {
   const invoke = vi.spyOn(bridge, "invoke")
-  const panels = ["Hosts", "Keys"].map((page) => pagePanel<string>(page))
-  const change = (index: number) => (panels[index]!.use.getState().input.isChanged = true)
-  panels[1]!.show("a new key")
-  change(1)
+  const [keys, agents] = ["Keys", "AI agents"].map((page) => pagePanel<string>(page))
+  const once = "The access key for Laptop won’t be shown again."
+  keys!.show("a new key")
+  keys!.use.getState().input.change()
   expect(lossOfPanels()).toBe("Your unsaved changes on the Keys page will be lost.")
-  change(0)
-  const loss = "Your unsaved changes on the Hosts and Keys pages will be lost."
+  agents!.show("an access key", { title: "Hide access key?", text: once, yes: "Hide" })
+  const loss = `Your unsaved changes on the Keys page will be lost. ${once}`
   expect(invoke).toHaveBeenLastCalledWith("window.note_input", { loss })
-  panels.forEach(({ use }) => use.getState().close())
+  for (const panel of [keys, agents]) panel!.use.getState().close()
   expect(invoke).toHaveBeenLastCalledWith("window.note_input", { loss: "" })
+})
+
+test("a panel whose content would be lost stays if the user cancels", async () => {
+  const panel = pagePanel<string>("AI agents")
+  panel.show("an access key", { title: "Hide access key?", yes: "Hide" })
+  const opening = panel.open("another one")
+  decline("Hide access key?")
+  expect(await opening).toBe(false)
+  expect(panel.use.getState().shown).toBe("an access key")
 })
 
 test("a panel that has saved its fields doesn’t close the next one", () => {

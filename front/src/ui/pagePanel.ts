@@ -3,24 +3,34 @@ import { create } from "zustand"
 
 import { call } from "../backend"
 import { answers } from "./answers"
-import { ask } from "./questions"
+import { type Doubt, ask } from "./questions"
 
 /** What the user enters in an open panel. `useAnswer` keeps its fields. */
 export class PanelInput {
   /** Makes a form begin anew if it replaces another one of the same kind. */
   readonly key = crypto.randomUUID()
-  private changed = false
 
-  /** Whether the user has changed a field. Set by the panel when they type or choose something, and by buttons that
-   *  change a field. */
-  get isChanged() {
-    return this.changed
+  constructor(
+    private readonly page: string,
+    /** The question to ask before the panel closes; null if nothing would be lost. */
+    private doubt: Doubt | null,
+  ) {}
+
+  /** What would be lost with the panel, as a sentence for the user. */
+  get loss() {
+    return this.doubt?.text
   }
-  set isChanged(changed) {
-    if (changed === this.changed) return
-    this.changed = changed
+
+  /** Called by the panel when the user types or chooses something, and by buttons that change a field. */
+  change() {
+    if (this.doubt) return
+    const text = `Your unsaved changes on the ${this.page} page will be lost.`
+    this.doubt = { title: "Discard changes?", text, yes: "Discard" }
     noteInput()
   }
+
+  /** Returns whether the panel may close. Asks the user if something would be lost. */
+  mayClose = async () => !this.doubt || ask(this.doubt)
 }
 
 /** Pages provide it to their panel. */
@@ -32,21 +42,11 @@ export type PanelContent = (close: () => void) => ReactNode
 /** What the pages' panels contain, by the names of the pages. */
 const inputs = new Map<string, PanelInput>()
 
-const lossOn = (pages: string[]) =>
-  `Your unsaved changes on the ${pages.join(" and ")} ${pages.length > 1 ? "pages" : "page"} will be lost.`
-
-/** Returns what would be lost if the vault were locked now, as a sentence for the user; empty if nothing. */
-export function lossOfPanels(): string {
-  const changed = [...inputs].flatMap(([page, { isChanged }]) => (isChanged ? page : []))
-  return changed.length ? lossOn(changed) : ""
-}
+/** Returns what would be lost if the vault were locked now, in sentences for the user; empty if nothing. */
+export const lossOfPanels = () => [...inputs.values()].flatMap(({ loss }) => loss ?? []).join(" ")
 
 /** Tells the back end, which asks the user before the program ends. */
 export const noteInput = () => void call("window.note_input", { loss: lossOfPanels() }).catch(() => {})
-
-/** Asks before changes in a panel are lost. */
-export const askToDiscard = (text = "Your unsaved changes will be lost.") =>
-  ask({ title: "Discard changes?", text, yes: "Discard" })
 
 interface PagePanel<Shown> {
   /** Null while it's closed. */
@@ -59,23 +59,22 @@ interface PagePanel<Shown> {
 
 /** Creates the panel beside a page's content. It stays as it is while another page or tab is shown. */
 export function pagePanel<Shown>(page: string) {
-  const stateOf = (shown: Shown | null): PagePanel<Shown> => {
-    const input = new PanelInput()
+  const stateOf = (shown: Shown | null, doubt: Doubt | null = null): PagePanel<Shown> => {
+    const input = new PanelInput(page, doubt)
     inputs.set(page, input)
     return { shown, input, close: () => use.getState().input === input && show(null) }
   }
   const use = create(() => stateOf(null))
 
-  /** Shows something else, or nothing. */
-  const show = (shown: Shown | null) => {
-    const { input } = use.getState()
-    input.isChanged = false
-    answers.delete(input) // there may be a private key in it, and React keeps the last state for a while
-    use.setState(stateOf(shown))
+  /** Shows something else, or nothing. `doubt` is the question to ask before it closes. */
+  const show = (shown: Shown | null, doubt?: Doubt) => {
+    answers.delete(use.getState().input) // there may be a private key in it, and React keeps the last state for a while
+    use.setState(stateOf(shown, doubt))
+    noteInput()
   }
-  /** Does the same, but asks first if changes would be lost. Returns whether the panel has changed. */
+  /** Does the same, but asks first if something would be lost. Returns whether the panel has changed. */
   const open = async (shown: Shown | null): Promise<boolean> => {
-    if (use.getState().input.isChanged && !(await askToDiscard(lossOn([page])))) return false
+    if (!(await use.getState().input.mayClose())) return false
     show(shown)
     return true
   }

@@ -114,7 +114,7 @@ export async function perform({ label, act }: Pick<Action, "label" | "act">) {
 
 export interface Doubt {
   title: string
-  text?: ReactNode
+  text?: string
   /** The label of the button for what can't be undone. */
   yes: string
   no?: string

@@ -15,7 +15,7 @@ interface StoredPasswordProps {
 export function StoredPassword({ value, stored, change }: StoredPasswordProps) {
   const input = useContext(PanelInputContext)!
   const remove = () => {
-    input.isChanged = true
+    input.change()
     change(null)
   }
   return (

@@ -13,7 +13,7 @@ export async function removeForward(hostId: string, spec: ForwardSpec, done?: ()
     .tunnels.some((tunnel) => tunnel.hostId === hostId && tunnel.forwards.some(({ id }) => id === spec.id))
   const sure = await ask({
     title: `Delete ${plain(spec.name ?? targetOf(spec, name))}?`,
-    text: runs && `Programs connected to ${addressHere(spec)} will be disconnected.`,
+    text: runs ? `Programs connected to ${addressHere(spec)} will be disconnected.` : "",
     yes: "Delete",
   })
   if (!sure) return

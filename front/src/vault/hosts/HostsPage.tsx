@@ -75,7 +75,7 @@ export function HostsPage({
   const changeView = (change: Partial<ListView>) => {
     useHostsView.setState(change)
     const { chosen: id } = change
-    if (!editing?.id || id === undefined || id === editing.id || input.isChanged) return
+    if (!editing?.id || id === undefined || id === editing.id || input.loss) return
     const kind = hosts.has(id) ? "host" : folders.has(id) && "folder"
     openPanel(kind ? { kind, id, aside: true } : null)
   }

@@ -17,7 +17,7 @@ export function JumpHosts({ value, change, target }: JumpHostsProps) {
   const hosts = useHosts(({ hosts }) => hosts)
   const input = useContext(PanelInputContext)!
   const remove = (id: string) => {
-    input.isChanged = true
+    input.change()
     change(value.filter((other) => other !== id))
   }
   const nameOf = (id: string, otherwise: string) => plain(hosts.get(id)?.name ?? otherwise)

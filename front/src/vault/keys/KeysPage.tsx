@@ -38,7 +38,7 @@ export function KeysPage() {
   const choose = (kind: Kind) => (id: string) => {
     setLast({ ...last, [kind]: id })
     setInUse(kind)
-    if (!panel.use.getState().input.isChanged) open({ kind, id })
+    if (!panel.use.getState().input.loss) open({ kind, id })
   }
   const edit = (kind: Kind) => async (id: string) => {
     if (await open({ kind, id })) enterPanel()

@@ -1,7 +1,8 @@
-import { useEffect, useState } from "react"
+import { useContext, useEffect, useState } from "react"
 
 import { call } from "../../backend"
 import { Choice, Field, Group, Secret } from "../../ui/Form"
+import { PanelInputContext } from "../../ui/pagePanel"
 import { plain } from "../../ui/text"
 import { useAction } from "../../ui/useAction"
 import { useAnswer } from "../../ui/useAnswer"
@@ -36,11 +37,13 @@ function ExistingKey({ value, change, ofHost }: NewKeyFieldsProps) {
   const { privateKey, passphrase, certificate, label } = value
   const [fileName, setFileName] = useAnswer("fileName", "")
   const format = useFound(privateKey, (content) => call("ssh_detect_key_format", { content }))
+  const input = useContext(PanelInputContext)!
   const { run, error } = useAction()
 
   const choose = async () => {
     const chosen = await chooseKeyFiles()
-    const named = chosen.label ?? ""
+    if (Object.keys(chosen).length) input.change()
+    const named = chosen.label ?? fileName
     // A label that was taken from the previous file is replaced.
     change({ ...chosen, label: label === fileName ? named : label })
     setFileName(named)
