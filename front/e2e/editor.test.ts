@@ -50,7 +50,7 @@ test("a file on a host's new server opens beside the same one on the old server"
   await app.press("Save")
   await app.sees(`127.0.0.1:${moved.port}`)
   await openNotes()
-  await app.sees(/notes.txt\s+\(2\)/)
+  await app.sees(`notes.txt on 127.0.0.1:${moved.port}`)
 })
 
 test("with a Russian keyboard, Ctrl+C interrupts a program, and Ctrl+A selects a whole file", async () => {

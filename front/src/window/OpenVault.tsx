@@ -15,6 +15,7 @@ import { forgetKeys, loadKeys } from "../vault/keys/store"
 import { showUnsavedRecoveryKey } from "../settings/newRecoveryKey"
 import { loadSettings } from "../settings/store"
 import { followEditors } from "../sessions/editor/editors"
+import { followTitles } from "../sessions/editor/titles"
 import { followFiles } from "../sessions/files/sessions"
 import { followClipboard } from "../sessions/files/clipboard"
 import { followTransfers } from "../sessions/files/transfers"
@@ -62,7 +63,7 @@ export function OpenVault({ userId }: { userId: string }) {
     ]
     // Only the main window does this, as it exists as long as any window does.
     if (thisWindow.isMain) {
-      stops.push(followAgents(), followBackups(userId), followNames())
+      stops.push(followAgents(), followBackups(userId), followNames(), followTitles())
       showUnsavedRecoveryKey(userId)
       noteInput() // a page that was loaded again has lost what it had
     } else stops.push(pointToApprovals())

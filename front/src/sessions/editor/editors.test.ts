@@ -11,7 +11,7 @@ import { loadHosts } from "../../vault/hosts/store"
 import { changeTab, followWorkspace, openTab, tabNow, useWorkspace } from "../../workspace/workspace"
 import { filesOf } from "../files/filesOf"
 import { connectFiles, followFiles } from "../files/sessions"
-import { bringContent, connect, editorOn, followEditors, loadAgain, save, unsavedChanges } from "./editors"
+import { bringContent, connect, editorOn, followEditors, loadAgain, save } from "./editors"
 import { editorOf, localEditorOf } from "./editorOf"
 
 vi.mock("../files/dragging", () => ({ hearDrops: () => () => {} }))
@@ -196,17 +196,3 @@ test.each(["editor", "list"])(
     stop()
   },
 )
-
-test("unsaved files with the same name are told apart", async () => {
-  const lossIn = (id: string) => unsavedChanges({ ...tabNow(id)!, unsaved: true })
-  const first = await openTab(localEditorOf("/srv/app.conf"))
-  await until(useWorkspace, ({ tabs }) => first in tabs)
-  expect(lossIn(first)).toBe("Your unsaved changes to app.conf will be lost.")
-  const metadata = { remotePath: "/etc/app.conf", hostname: "10.0.0.2" }
-  const second = await openTab({ ...localEditorOf("/etc/app.conf"), hostId: "gone", metadata })
-  await until(useWorkspace, ({ tabs }) => second in tabs)
-  expect([first, second].map(lossIn)).toEqual([
-    "Your unsaved changes to /srv/app.conf on this computer will be lost.",
-    "Your unsaved changes to /etc/app.conf on 10.0.0.2 will be lost.",
-  ])
-})

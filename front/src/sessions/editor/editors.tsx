@@ -297,17 +297,11 @@ function mayReplace(pane: string, theirs: FileEntry) {
   )
 }
 
-export function unsavedChanges(tab: SessionTab) {
-  const { id, unsaved, title } = tab
+export function unsavedChanges({ id, unsaved, title }: SessionTab) {
   const editor = editors.get(id)
   // The tab learns of each change a little later.
   const hasAny = editor?.loaded ? editor.unsaved : unsaved
-  if (!hasAny) return undefined
-  const { path, place } = fileOf(tab)
-  const isAlike = (other: SessionTab) => other.id !== id && other.type === tab.type && other.title === title
-  const isOnlyOne = !Object.values(useWorkspace.getState().tabs).some(isAlike)
-  const name = isOnlyOne ? plain(title) : `${plainName(path)} on ${plain(place)}`
-  return `Your unsaved changes to ${name} will be lost.`
+  return hasAny ? `Your unsaved changes to ${plain(title)} will be lost.` : undefined
 }
 
 /** Returns the save that is under way, unless it waits for an answer. */

@@ -5,11 +5,12 @@ import type { SessionTab } from "../../backend"
 import { until } from "../../ui/stores"
 import { followWorkspace, openTab, tabNow, useWorkspace } from "../../workspace/workspace"
 import { editorOf, localEditorOf } from "../editor/editorOf"
+import { followTitles } from "../editor/titles"
 import type { FileSystem } from "./fileSystems"
 import { followedByEditors } from "./renamed"
 
 test("editors follow their files when these or the folders around them are renamed", async () => {
-  const stop = followWorkspace()
+  const stops = [followWorkspace(), followTitles()]
   const metadata = { hostname: "web.example.org", port: 22 }
   const pane = await openTab({ title: "web", tabType: "sftp", status: "connected", hostId: "web", metadata })
   await until(useWorkspace, ({ tabs }) => pane in tabs)
@@ -43,5 +44,5 @@ test("editors follow their files when these or the folders around them are renam
       "a.conf: /srv/shop/a.conf",
       "mine: /srv/shop/mine",
     ])
-  stop()
+  stops.forEach((stop) => stop())
 })

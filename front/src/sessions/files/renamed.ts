@@ -1,5 +1,4 @@
 import type { SessionTab } from "../../backend"
-import { nameOf } from "../../ui/paths"
 import { changeTab, tabNow, useWorkspace } from "../../workspace/workspace"
 import { areOnOneServer } from "../connecting/server"
 import type { FileSystem } from "./fileSystems"
@@ -24,7 +23,7 @@ export function followedByEditors(files: FileSystem, pane: string, side: SideNam
       if (!path || !`${path}/`.startsWith(`${from}/`)) continue
       const now = to + path.slice(from.length)
       const metadata = side === "remote" ? { remotePath: now } : { localCurrentDirectory: now }
-      await changeTab(tab.id, { title: nameOf(now), metadata })
+      await changeTab(tab.id, { metadata })
     }
   }
   return { ...files, rename }
