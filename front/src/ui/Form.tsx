@@ -61,7 +61,7 @@ interface ChoiceProps<Value extends string> {
   label: string
   value: Value
   /** The values with their labels. */
-  options: Record<Value, string> | [Value, string][]
+  options: Record<Value, string> | readonly (readonly [Value, string])[]
   choose: (value: Value) => void
 }
 

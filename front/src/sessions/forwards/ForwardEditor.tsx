@@ -1,3 +1,5 @@
+import { useMemo } from "react"
+
 import type { ForwardSpec } from "../../backend"
 import { Choice, Field } from "../../ui/Form"
 import { Panel } from "../../ui/Panel"
@@ -5,6 +7,7 @@ import { plain } from "../../ui/text"
 import { useAnswer } from "../../ui/useAnswer"
 import { useDraft } from "../../ui/useDraft"
 import { saveForwards } from "../../vault/hosts/changeHost"
+import { distinctName } from "../../vault/hosts/distinctName"
 import { useHosts } from "../../vault/hosts/store"
 import { ForwardFields, useTakenPorts } from "./ForwardFields"
 import { type ForwardDraft, blankForward, specOf } from "./draft"
@@ -26,6 +29,7 @@ export function ForwardEditor({ hostId: first, spec, saved, close }: ForwardEdit
   const { draft, change } = useDraft<ForwardDraft>({ ...blankForward, ...spec })
   const taken = useTakenPorts(spec?.localPort)
   const host = hosts.get(hostId)
+  const names = useMemo(() => [...hosts.keys()].map((id) => [id, plain(distinctName(id)!)] as const), [hosts])
 
   /** Starts a new forward immediately, and a changed one if its host's forwards are running. */
   const save = async () => {
@@ -50,23 +54,25 @@ export function ForwardEditor({ hostId: first, spec, saved, close }: ForwardEdit
     >
       {spec ? (
         <Field label="Host">
-          <input readOnly value={plain(host?.name ?? "")} />
+          <input readOnly value={plain(distinctName(hostId) ?? "")} />
         </Field>
       ) : (
         <Choice
           label="Host"
           value={hostId}
-          options={[
-            ...(host ? [] : ([["", "Choose a host"]] as [string, string][])),
-            ...[...hosts.values()].map(({ id, name }): [string, string] => [id, plain(name)]),
-          ]}
+          options={[...(host ? [] : ([["", "Choose a host"]] as const)), ...names]}
           choose={setHostId}
         />
       )}
       <Field label="Name">
         <input value={draft.name} onChange={(event) => change({ name: event.target.value })} />
       </Field>
-      <ForwardFields value={draft} change={change} hostName={host?.name ?? ""} former={spec?.localPort} />
+      <ForwardFields
+        value={draft}
+        change={change}
+        hostName={distinctName(hostId) ?? ""}
+        former={spec?.localPort}
+      />
     </Panel>
   )
 }

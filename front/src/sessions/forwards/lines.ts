@@ -1,6 +1,7 @@
 import type { ForwardSpec, ForwardRecord, Tunnel } from "../../backend"
 import type { StateName } from "../../ui/State"
 import { plain, reasonOf } from "../../ui/text"
+import { distinctName } from "../../vault/hosts/distinctName"
 import type { Host } from "../../vault/hosts/store"
 import { jumpHostsOf } from "../../vault/hosts/route"
 import { forwardKey, type useForwards } from "./store"
@@ -61,9 +62,12 @@ interface Group {
 /** Returns the lines for each host that has saved or running forwards, followed by those forwards. */
 export function linesOf(hosts: ReadonlyMap<string, Host>, { tunnels, refusals }: Running): Line[] {
   const running = new Map(tunnels.map((tunnel) => [tunnel.hostId, tunnel]))
-  const groups = [...hosts.values()].map((host): Group => ({
+  const concerned = [...hosts.values()].filter(
+    ({ id, portForwards }) => portForwards?.length || running.has(id),
+  )
+  const groups = concerned.map((host): Group => ({
     hostId: host.id,
-    name: host.name,
+    name: distinctName(host.id)!,
     kept: host.portForwards ?? [],
     tunnel: running.get(host.id),
     way: wayTo(host, hosts),
@@ -71,13 +75,11 @@ export function linesOf(hosts: ReadonlyMap<string, Host>, { tunnels, refusals }:
   for (const tunnel of tunnels)
     if (!hosts.has(tunnel.hostId))
       groups.push({ hostId: tunnel.hostId, name: tunnel.hostName, kept: [], tunnel, way: "" })
-  return groups
-    .filter(({ kept, tunnel }) => kept.length || tunnel)
-    .flatMap((group) => linesIn(group, refusals))
+  return groups.flatMap((group) => linesIn(group, refusals))
 }
 
 function wayTo({ id }: Host, hosts: ReadonlyMap<string, Host>) {
-  const names = jumpHostsOf(id, hosts).map((id) => plain(hosts.get(id)?.name ?? "deleted host"))
+  const names = jumpHostsOf(id, hosts).map((id) => plain(distinctName(id) ?? "deleted host"))
   return names.length ? `through ${names.join(", ")}` : ""
 }
 

@@ -3,6 +3,7 @@ import { useContext } from "react"
 import { PanelInputContext } from "../../ui/pagePanel"
 import { plain } from "../../ui/text"
 import { FindLine } from "./FindLine"
+import { distinctName } from "./distinctName"
 import { useHosts } from "./store"
 
 interface JumpHostsProps {
@@ -14,22 +15,22 @@ interface JumpHostsProps {
 
 /** The jump hosts, in the order in which they are connected to. */
 export function JumpHosts({ value, change, target }: JumpHostsProps) {
-  const hosts = useHosts(({ hosts }) => hosts)
+  const vault = useHosts()
   const input = useContext(PanelInputContext)!
   const remove = (id: string) => {
     input.change()
     change(value.filter((other) => other !== id))
   }
-  const nameOf = (id: string, otherwise: string) => plain(hosts.get(id)?.name ?? otherwise)
+  const nameOf = (id: string) => plain(distinctName(id, vault) ?? "deleted host")
   return (
     <>
       {value.map((id, index) => (
         <div key={id} className="jump-host">
-          {index + 1}. {nameOf(id, "deleted host")}
+          {index + 1}. {nameOf(id)}
           <button
             type="button"
             className="plain"
-            aria-label={`Remove jump host ${nameOf(id, "deleted host")}`}
+            aria-label={`Remove jump host ${nameOf(id)}`}
             onClick={() => remove(id)}
           >
             ×
