@@ -16,7 +16,7 @@ import { pressHead } from "./drag"
 import { dividerOf, paneActions } from "./paneActions"
 import { takePane, usePaneInUse } from "../workspace/paneInUse"
 import { useTabState } from "./tabState"
-import { isOffline, panesOf, rootOf, typeInAll, useWorkspace } from "../workspace/workspace"
+import { panesOf, rootOf, typeInAll, useWorkspace } from "../workspace/workspace"
 import "./Panes.css"
 
 /** Shows a tab: one pane, or several beside and below each other. */
@@ -62,8 +62,8 @@ function Pane({ pane, tab, inUse }: { pane: SessionTab; tab: SessionTab; inUse: 
   const kind = kinds[pane.type]
   const leftOut = useLeftOut((all) => !!all[pane.id])
   const used = usePaneInUse(tab)
-  const hasEnded = useWorkspace(({ tabs }) => isOffline(tabs[used]?.status)) // keys go nowhere else then
-  const typedTo = !!tab.panes?.broadcast && pane.type === "ssh" && (inUse || (!leftOut && !hasEnded))
+  const passesOn = useWorkspace(({ tabs }) => tabs[used]?.status === "connected")
+  const typedTo = !!tab.panes?.broadcast && pane.type === "ssh" && (inUse || (!leftOut && passesOn))
   return (
     <section
       ref={actions}

@@ -19,7 +19,7 @@ import { useProgress } from "../connecting/connection"
 import { connectFiles, openFiles } from "../files/sessions"
 import { useNotices } from "./notices"
 import { terminalOn } from "./terminalOn"
-import { connect, followTerminals, screenOf } from "./terminals"
+import { connect, followTerminals, paste, screenOf } from "./terminals"
 
 vi.mock("./screen", () => ({
   Screen: class {
@@ -393,15 +393,16 @@ test("a command that is half typed in other terminals isn’t continued from one
   expect(vi.mocked(screenOf(second).type).mock.calls).toEqual([["rm -r /srv/old"]])
 })
 
-test("text that is typed right after “Reconnect” reaches the host completely", async () => {
+test("text that is typed or pasted right after “Reconnect” reaches the host completely", async () => {
   const id = await open(await host("web"))
   await becomes(id, "connected")
   standIn.end(tabNow(id)!.sshSessionId!, { exitStatus: null, lost: { kind: "timedOut" } })
   await becomes(id, "error")
   connect(id)
-  ;[..."ls\r"].forEach((key) => typeInto(id, key))
+  ;[..."ls "].forEach((key) => typeInto(id, key))
+  paste(id, "/srv\n")
   await becomes(id, "connected")
-  expect(screenOf(id).type).toHaveBeenCalledWith("ls\r")
+  expect(screenOf(id).type).toHaveBeenCalledWith("ls /srv\r")
 })
 
 test.each(["the user has been in it", "typing in all panes is turned on again"])(

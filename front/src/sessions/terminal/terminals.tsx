@@ -68,6 +68,9 @@ async function drawHistory(
  *  run as a different one. */
 const typedAhead = new Map<string, string>()
 
+/** A pane's status follows a little later than `typedAhead`, which in turn is deleted by questions. */
+const isConnecting = (pane: string) => typedAhead.has(pane) || tabNow(pane)?.status === "connecting"
+
 function typeInto(pane: string, text: string) {
   const tab = tabNow(pane)
   if (!tab) return
@@ -76,8 +79,7 @@ function typeInto(pane: string, text: string) {
     screenOf(pane).type(text)
     noteTyped(tab, text)
   } else if (status === "connecting" && text === "\x1b") cancelConnecting(sshSessionId!)
-  else if (status === "connecting" || typedAhead.has(pane))
-    typedAhead.set(pane, (typedAhead.get(pane) ?? "") + text)
+  else if (isConnecting(pane)) typedAhead.set(pane, (typedAhead.get(pane) ?? "") + text)
   else if (text !== "\r") attentionTo(pane).lose(pause)
   else if (attentionTo(pane).isLost) attentionTo(pane).lose()
   else connect(pane)
@@ -85,9 +87,7 @@ function typeInto(pane: string, text: string) {
 
 /** Pastes text into a terminal. While that connects, the text waits like what is typed. */
 export const paste = (pane: string, text: string) =>
-  tabNow(pane)?.status === "connecting"
-    ? typeInto(pane, text.replace(/\r?\n/g, "\r"))
-    : screenOf(pane).paste(text)
+  isConnecting(pane) ? typeInto(pane, text.replace(/\r?\n/g, "\r")) : screenOf(pane).paste(text)
 
 /** By the ids of panes whose sessions have ended. Text that was meant for the old session must neither start a new one
  *  nor run in its shell, so Enter reconnects only after a pause. */
@@ -124,7 +124,7 @@ export async function clearTerminal({ id: pane, sshSessionId }: SessionTab) {
 export async function connect(pane: string) {
   const sessionId = crypto.randomUUID()
   const { sshSessionId: formerSessionId, hostId } = tabNow(pane) ?? {}
-  typedAhead.set(pane, "") // from now on, although the tab's status follows a little later
+  typedAhead.set(pane, "")
   closeQuestion(pane)
   const metadata = { ...serverNow(hostId ?? ""), errorMessage: null, errorKind: null, logFailure: null }
   await changeTab(pane, { sshSessionId: sessionId, status: "connecting", metadata })
