@@ -108,6 +108,8 @@ class LocalSink final : public Sink {
 
   Task<FileResult<void>> flush() override {
     ++*calls_;
+    off_t end = ::lseek(file_, 0, SEEK_CUR);
+    if (::lseek(file_, 0, SEEK_END) > end) CO_TRY(done(::ftruncate(file_, end)));
     co_return done(::fdatasync(file_));
   }
 
@@ -324,7 +326,7 @@ Task<bool> LocalFiles::copy_attributes(std::string from, std::string to) {
 }
 
 Task<FileResult<std::unique_ptr<Sink>>> LocalFiles::overwrite(std::string path) {
-  co_return open_sink(path, O_TRUNC, 0);
+  co_return open_sink(path, 0, 0);
 }
 
 }  // namespace vostel::sessions

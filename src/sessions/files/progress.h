@@ -15,9 +15,9 @@ struct Progress {
   /// Set if the target may already have the copy, or its beginning: a run was interrupted before it could
   /// know.
   std::atomic<bool> may_be_there = false;
-  /// Set as long as the target is only partly overwritten. Then the complete copy beside it is needed; see
-  /// complete_copy().
-  std::atomic<bool> is_half_written = false;
+  /// Whether the target is being overwritten in place, so that stopping now may damage it.
+  enum class InPlace { no, yes, beside_complete_copy };
+  std::atomic<InPlace> in_place = InPlace::no;
 };
 
 }  // namespace vostel::sessions

@@ -257,22 +257,33 @@ Task<Result<std::unique_ptr<Source>, PutError>> fetch(const NewFile& file, Sourc
   co_return std::unexpected(std::move(done.error()));
 }
 
-Task<Filled> write_over(Files& files, const NewFile& file, Progress& progress) {
+/// Overwrites the old file in place. `sibling` has the whole new version; null if there is none.
+Task<Filled> write_over(Files& files, const NewFile& file, Unfinished* sibling, Progress& progress) {
+  using InPlace = Progress::InPlace;
   auto old = co_await read_whole(files, file.path, file.replaces->size);
   auto source = CO_TRY(at(Step::open, co_await file.content()));
   // Otherwise, a lost connection would leave neither version.
-  if (file.from_host && !old && !progress.is_half_written)
-    source = CO_TRY(co_await fetch(file, *source, progress));
+  if (file.from_host && !old && !sibling) source = CO_TRY(co_await fetch(file, *source, progress));
   auto sink = CO_TRY(at(Step::create, co_await files.overwrite(file.path)));
   co_await change_permissions(files, file.path, *sink, file.replaces->permissions);
+  if (sibling) {
+    CO_TRY(at(Step::place, co_await secure(files, file.sibling)));
+    co_await rt::asio::this_coro::reset_cancellation_state();
+    sibling->keep();
+  }
+  progress.in_place = sibling ? InPlace::beside_complete_copy : InPlace::yes;
   auto done = co_await pour(file, *source, *sink, progress);
   if (done)
     if (auto closed = at(Step::close, co_await sink->close()); !closed)
       done = std::unexpected(std::move(closed.error()));
-  if (done) co_return done;
   sink.reset();
-  bool answers = done.error().cause.kind != FileFailure::Kind::timed_out;
-  done.error().is_incomplete = !old || !answers || !co_await write_back(files, file.path, *old);
+  bool answers = done || done.error().cause.kind != FileFailure::Kind::timed_out;
+  if (done || (old && answers && co_await write_back(files, file.path, *old))) {
+    progress.in_place = InPlace::no;
+    if (sibling) (void)co_await files.remove(complete_copy(file.sibling));
+  } else {
+    done.error().cause.reason += describe_damage(progress, file.sibling);
+  }
   co_return done;
 }
 
@@ -317,23 +328,7 @@ Task<Filled> put_file(std::shared_ptr<Files> to, NewFile file, std::shared_ptr<P
   progress->may_be_there = true;
   if (!file.replaces) co_return co_await put_directly(*to, file, *progress);
 
-  if (!is_only_beside(done.error())) {
-    done = co_await write_over(*to, file, *progress);
-    if (!done && done.error().is_incomplete) done.error().cause.reason += ". The file is incomplete";
-    co_return done;
-  }
-  if (!co_await secure(*to, file.sibling)) co_return done;
-  co_await rt::asio::this_coro::reset_cancellation_state();
-  sibling.keep();
-  progress->is_half_written = true;
-  done = co_await write_over(*to, file, *progress);
-  if (!done && done.error().is_incomplete) {
-    done.error().cause.reason += ". The new version is at " + complete_copy(file.sibling);
-    co_return done;
-  }
-  progress->is_half_written = false;
-  (void)co_await to->remove(complete_copy(file.sibling));
-  co_return done;
+  co_return co_await write_over(*to, file, is_only_beside(done.error()) ? &sibling : nullptr, *progress);
 }
 
 std::optional<uint32_t> permissions_for_copy(const Attributes& source) {
@@ -345,6 +340,13 @@ std::string sibling_of(std::string_view path) { return hidden_name(path, unfinis
 
 std::string complete_copy(std::string_view sibling) {
   return std::string(sibling.substr(0, sibling.size() - unfinished.size())) + std::string(new_version);
+}
+
+std::string describe_damage(const Progress& progress, std::string_view sibling) {
+  if (progress.in_place == Progress::InPlace::no) return "";
+  std::string text = ". The file may be damaged";
+  if (progress.in_place == Progress::InPlace::yes) return text;
+  return text + ". The new version is at " + complete_copy(sibling);
 }
 
 bool is_sibling(std::string_view name) {

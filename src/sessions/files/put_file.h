@@ -11,7 +11,6 @@ struct PutError {
   enum class Step { permit, open, read, create, write, flush, check, close, move_aside, place };
   Step step;
   FileFailure cause;
-  bool is_incomplete = false;  ///< the file at the path has only a part of the new content
 };
 
 /// A file to create or to replace at `path`.
@@ -35,7 +34,7 @@ struct NewFile {
 /// The old file is overwritten in place if it has other names, too (hard links), if the new one can't have
 /// its owner and group, if the folder allows no new files, or if the old file is a mount point. If that
 /// fails, its old content is written back. If that fails, too, or if there are more than 5 MiB, the error
-/// says that the file is incomplete, or where the complete sibling is.
+/// says that the file may be damaged, and where the complete sibling is.
 /// To replace such a large file, new content from a host is first fetched as a whole.
 ///
 /// Never replaces a file that was created at `path` meanwhile. Cancelling removes the sibling, unless the
@@ -53,5 +52,8 @@ std::string sibling_of(std::string_view path);
 bool is_sibling(std::string_view name);  ///< whether this is the name of such a temporary file
 /// Returns the path at which a complete sibling is kept while the target is overwritten in place.
 std::string complete_copy(std::string_view sibling);
+/// Returns the end of an error's text: ". The file may be damaged. The new version is at …". Empty if the
+/// copy has stopped without such a risk.
+std::string describe_damage(const Progress& progress, std::string_view sibling);
 
 }  // namespace vostel::sessions

@@ -67,12 +67,13 @@ class RemoteSink final : public Sink {
       std::function<Task<std::expected<wire::sftp::FileReader, Failure>>(const wire::sftp::FileWriter&)>;
 
   RemoteSink(wire::sftp::FileWriter file, Disk disk, Reopen reopen, std::unique_ptr<HostChecksum> checksum,
-             std::unique_ptr<ReadBack> early = nullptr)
+             std::unique_ptr<ReadBack> early = nullptr, uint64_t old_size = 0)
       : file_(std::move(file)),
         disk_(std::move(disk)),
         reopen_(std::move(reopen)),
         checksum_(std::move(checksum)),
-        early_(std::move(early)) {}
+        early_(std::move(early)),
+        old_size_(old_size) {}
 
   Task<FileResult<void>> write(ByteView bytes) override {
     auto written = co_await file_.write(bytes);
@@ -83,7 +84,10 @@ class RemoteSink final : public Sink {
   Task<FileResult<void>> set_attributes(Attributes changes) override {
     co_return told(co_await file_.set_stat(changes));
   }
-  Task<FileResult<void>> flush() override { co_return co_await with_reason(co_await file_.flush()); }
+  Task<FileResult<void>> flush() override {
+    if (old_size_ > file_.written()) CO_TRY(told(co_await file_.set_stat({.size = file_.written()})));
+    co_return co_await with_reason(co_await file_.flush());
+  }
   Task<FileResult<void>> close() override { co_return co_await with_reason(co_await file_.close()); }
 
   Task<FileResult<bool>> holds(crypto::Digest sha256, Progress& progress) override {
@@ -122,6 +126,7 @@ class RemoteSink final : public Sink {
   Reopen reopen_;
   std::unique_ptr<HostChecksum> checksum_;
   std::unique_ptr<ReadBack> early_;
+  uint64_t old_size_;  ///< of a file that is overwritten in place
 };
 
 RemoteSink::Disk disk_of(std::shared_ptr<wire::sftp::Client> client, std::string path) {
@@ -208,11 +213,19 @@ Task<bool> RemoteFiles::copy_attributes(std::string from, std::string to) {
 }
 
 Task<FileResult<std::unique_ptr<Sink>>> RemoteFiles::overwrite(std::string path) {
-  auto file = CO_TRY(told(co_await client_->open_writer(path, wire::sftp::Write::replace)));
+  auto file = CO_TRY(told(co_await client_->open_writer(path, wire::sftp::Write::update)));
+  // Not every server can cut a file off at its new end. There, it's emptied first.
+  auto old = co_await client_->stat(path);
+  auto old_size = old ? old->size : std::nullopt;
+  if (!old_size || !co_await file.set_stat({.size = old_size})) {
+    file = CO_TRY(told(co_await client_->open_writer(path, wire::sftp::Write::replace)));
+    old_size = 0;
+  }
   auto reopen = [client = client_, path](const wire::sftp::FileWriter& file) {
     return client->open_reader(path, file.written());
   };
-  co_return std::make_unique<RemoteSink>(std::move(file), disk_of(client_, path), reopen, nullptr);
+  co_return std::make_unique<RemoteSink>(std::move(file), disk_of(client_, path), reopen, nullptr, nullptr,
+                                         *old_size);
 }
 
 }  // namespace vostel::sessions

@@ -247,8 +247,7 @@ Task<TransferOutcome> run_transfer(Transfer transfer, std::shared_ptr<Progress> 
       discard_complete_copies();
       co_return Copied{target->path, *done};
     }
-    if (done.error().cause.kind == FileFailure::Kind::timed_out && !progress->is_half_written)
-      co_return Stalled();
+    if (done.error().cause.kind == FileFailure::Kind::timed_out) co_return Stalled();
 
     // If another program has created the target meanwhile, decide again: it is a conflict like any other.
     bool was_created_meanwhile = !target->replaces && done.error().step == Step::place &&

@@ -536,16 +536,18 @@ void TransferQueue::leave_slot(Run& run) {
   run.slot = nullptr;
 }
 
-/// Returns the end of an error's text that says where the complete file is, if the target is half written.
-std::string TransferQueue::where_complete(const Job& job, const Run& run) {
-  if (!run.progress->is_half_written) return "";
-  return ". The new version is at " + to_page(complete_copy(job.siblings.back()));
+/// See describe_damage().
+std::string TransferQueue::damage(const Job& job, const Run& run) {
+  return job.siblings.empty() ? "" : describe_damage(*run.progress, job.siblings.back());
 }
 
 void TransferQueue::ended(const SharedJob& job, std::optional<TransferOutcome> outcome) {
   tell_progress(job);
   auto run = std::exchange(job->run, nullptr);
   job->may_be_there = run->progress->may_be_there;
+  // With overwriteIfNewer, the next run would leave a damaged file as it is.
+  if (run->progress->in_place != Progress::InPlace::no)
+    job->record->conflictPolicy = ConflictPolicy::overwrite;
   running_.erase(job);
   run_ended_.notify_all();
   log.info("[SFTP Queue] Worker for job {} finished", job->record->jobId);
@@ -553,7 +555,7 @@ void TransferQueue::ended(const SharedJob& job, std::optional<TransferOutcome> o
   bool has_stalled = outcome && std::holds_alternative<Stalled>(*outcome);
   if (has_stalled) {
     auto error = stalled(record.jobId, Clock::now() - run->last_sign);
-    error.message += where_complete(*job, *run);
+    error.message += damage(*job, *run);
     outcome = std::move(error);
   }
   // The user may have paused the job, and perhaps resumed or cancelled it since.
@@ -576,8 +578,9 @@ void TransferQueue::ended(const SharedJob& job, std::optional<TransferOutcome> o
 
 void TransferQueue::ended_by_cancelling(const SharedJob& job, const Run& run) {
   auto status = job->record->status;
-  if (run.progress->is_half_written && status != JobStatus::queued)
-    set_status(job, JobStatus::failed, Error{"The file is incomplete" + where_complete(*job, run)});
+  auto damage = this->damage(*job, run);
+  if (!damage.empty() && status != JobStatus::queued)
+    set_status(job, JobStatus::failed, Error{to_page("Stopped" + damage)});
   else if (status == JobStatus::running)
     set_status(job, JobStatus::cancelled);
 }

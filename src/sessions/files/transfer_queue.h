@@ -164,11 +164,11 @@ class TransferQueue {
   void tidy_beside(const Job& job);
 
   void ended(const SharedJob& job, std::optional<TransferOutcome> outcome);
+  static std::string damage(const Job& job, const Run& run);
   void ended_by_cancelling(const SharedJob& job, const Run& run);
   void ended_well(const SharedJob& job, Copied copied);
   void ended_in_conflict(const SharedJob& job, InTheWay met);
   void ended_in_error(const SharedJob& job, const Run& run, const SftpError& error);
-  static std::string where_complete(const Job& job, const Run& run);
 
   Task<> watch();
   void look_at(const SharedJob& job);

@@ -136,10 +136,10 @@ TEST_F(CrashTest, WritesTheOldContentBackWhenOverwritingInPlaceFails) {
         write_text_file(std::make_shared<ReadOnlyFolder>(), here("settings"), std::string(900, 'y')));
     limit_files(0, RLIM_INFINITY);
     bool fits = old_size < 300;
-    EXPECT_EQ(saved.error().message, fits
-                                         ? "Failed to write content: File too large"
-                                         : "Failed to write content: File too large. The file is incomplete");
-    EXPECT_EQ(read_text(here("settings")) == old, fits);
+    EXPECT_EQ(saved.error().message,
+              fits ? "Failed to write content: File too large"
+                   : "Failed to write content: File too large. The file may be damaged");
+    EXPECT_EQ(read_text(here("settings")), old);
   }
 }
 

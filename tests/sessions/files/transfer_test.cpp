@@ -206,6 +206,8 @@ TEST_P(AnyServer, OverwritesAMountPointInPlace) {
   command.insert(command.end(), GetParam().command.begin(), GetParam().command.end());
   start_server({command});
   sessions["s"] = remote;
+  EXPECT_TRUE(with_files(remote->overwrite(there("file"))));  // the connection could be lost now
+  EXPECT_EQ(read_text(there("file")), "something old");
   auto job = finished(upload("file", "file", ConflictPolicy::overwrite));
   EXPECT_EQ(job.status, completed) << job.errorMessage.value_or("");
   EXPECT_EQ(read_text(there("file")), "new");
@@ -240,7 +242,7 @@ TEST_F(TransferTest, KeepsTheNewVersionWhenOverwritingInPlaceFails) {
   sessions["s"] = std::make_shared<FailingDisk>();
   auto error = finished(upload("file", "file", ConflictPolicy::overwrite)).errorMessage.value_or("");
   auto kept = names_in(there()).at(0);
-  EXPECT_EQ(error, "IO error: Failure. The new version is at " + there(kept));
+  EXPECT_EQ(error, "IO error: Failure. The file may be damaged. The new version is at " + there(kept));
   EXPECT_EQ(read_text(there(kept)), "new");
 }
 
@@ -250,13 +252,25 @@ class SilentDisk final : public LocalFiles {
   Task<FileResult<void>> replace(std::string, std::string) override {
     co_return std::unexpected(FileFailure{FileFailure::Kind::unexplained, "Failure"});
   }
-  Task<FileResult<std::unique_ptr<Sink>>> overwrite(std::string path) override {
-    CO_TRY(co_await LocalFiles::overwrite(path));
-    is_overwriting = true;
-    co_await rt::sleep_for(1h);
-    std::unreachable();
+  Task<FileResult<std::unique_ptr<Sink>>> overwrite(std::string) override {
+    co_return std::make_unique<Silent>(is_overwriting);
   }
   std::atomic<bool> is_overwriting = false;
+
+ private:
+  struct Silent final : Sink {
+    explicit Silent(std::atomic<bool>& is_writing) : is_writing(is_writing) {}
+    Task<FileResult<void>> write(ByteView) override {
+      is_writing = true;
+      co_await rt::sleep_for(1h);
+      std::unreachable();
+    }
+    Task<FileResult<void>> set_attributes(Attributes) override { std::unreachable(); }
+    Task<FileResult<void>> flush() override { std::unreachable(); }
+    Task<FileResult<bool>> holds(crypto::Digest, Progress&) override { std::unreachable(); }
+    Task<FileResult<void>> close() override { std::unreachable(); }
+    std::atomic<bool>& is_writing;
+  };
 };
 
 struct ImpatientTransfer : TransferTest {
@@ -275,8 +289,8 @@ TEST_F(ImpatientTransfer, SaysWhereTheNewVersionIsWhenOverwritingInPlaceStops) {
     auto job = finished(id);
     EXPECT_EQ(job.status, failed);
     auto kept = names_in(there()).at(0);
-    EXPECT_THAT(job.errorMessage,
-                testing::Optional(testing::EndsWith(". The new version is at " + there(kept))));
+    EXPECT_THAT(job.errorMessage, testing::Optional(testing::EndsWith(
+                                      ". The file may be damaged. The new version is at " + there(kept))));
     EXPECT_EQ(read_text(there(kept)), "new");
 
     sessions["s"] = remote;
