@@ -599,6 +599,9 @@ void TransferQueue::ended_well(const SharedJob& job, Copied copied) {
 
 void TransferQueue::ended_in_conflict(const SharedJob& job, InTheWay met) {
   auto& record = *job->record;
+  // The user may have answered for the whole batch while this file was being checked.
+  if (record.conflictPolicy.value_or(ConflictPolicy::ask) != ConflictPolicy::ask)
+    return set_status(job, JobStatus::queued);
   set_status(job, JobStatus::conflict);
   job->conflict = {record.jobId, std::move(met.source), std::move(met.target), record.parentBatchId};
   events_.conflict(*job->conflict);

@@ -163,6 +163,33 @@ TEST_F(FolderTest, KeepsUnusualNamesAndDeepFolders) {
   EXPECT_EQ(tree(there("all")), tree(here("all")));
 }
 
+/// A host that takes long to look at one of the files.
+struct SlowHost final : LocalFiles {
+  Task<FileResult<Attributes>> lstat(std::string path) override {
+    while (path.ends_with("slow") && !responds) co_await rt::sleep_for(1ms);
+    co_return co_await LocalFiles::lstat(path);
+  }
+  std::atomic<bool> responds = false;
+};
+
+TEST_F(FolderTest, AsksOnlyOnceAboutAllFilesThatExist) {
+  auto host = std::make_shared<SlowHost>();
+  sessions["s"] = host;
+  FolderTransfer folder{{.batchId = "b", .sessionId = "s", .direction = TransferDirection::upload}, {}};
+  for (auto* name : {"quick", "slow"}) {
+    write_text(here(name), "new");
+    write_text(there(name), "old");
+    folder.files.push_back({.local_path = here(name), .remote_path = there(name)});
+  }
+  add(std::move(folder));
+  auto quick = queue.jobs("s").at(0).jobId;
+  wait_for(quick, {conflict});
+  must(queue.resolve_batch(quick, ConflictPolicy::overwrite));
+  host->responds = true;
+  settle();
+  for (auto* name : {"quick", "slow"}) EXPECT_EQ(read_text(there(name)), "new");
+}
+
 TEST_F(FolderTest, GivesOnlyNewFoldersThePermissionsOfTheirSource) {
   uint32_t mask = umask(0);
   umask(mask);
