@@ -1,16 +1,20 @@
 import { changeTab, useWorkspace } from "../../workspace/workspace"
 import { addressOf } from "./search"
 import { type Host, useHosts } from "./store"
+import { pathOf } from "./tree"
 
-/** Names a host on its own. If others have the same name, its folder tells them apart, or else its address. */
+/** Names a host on its own. If others have the same name, its folder tells them apart, or that folder's path, or else the
+ *  host's address. */
 export function distinctName(id: string | null, { hosts, folders } = useHosts.getState()) {
   const host = hosts.get(id ?? "")
   const others = [...hosts.values()].filter((other) => other !== host && other.name === host?.name)
   if (!host || !others.length) return host?.name
-  const folderOf = ({ folderId }: Host) => folders.get(folderId ?? "")?.name
-  const folder = folderOf(host)
-  const isClear = folder && !others.some((other) => folderOf(other) === folder)
-  return `${host.name} (${isClear ? folder : addressOf(host)})`
+  const namesOf = ({ folderId }: Host) => pathOf(folderId, folders).map(({ name }) => name)
+  const folderOf = (host: Host) => namesOf(host)[0]
+  const wholePathOf = (host: Host) => namesOf(host).reverse().join("/")
+  const isClear = (part: typeof folderOf) => part(host) && !others.some((other) => part(other) === part(host))
+  const part = [folderOf, wholePathOf].find(isClear) ?? addressOf
+  return `${host.name} (${part(host)})`
 }
 
 /** Gives tabs the new names of their hosts, except those of editors, which have their file's. Returns a function that
