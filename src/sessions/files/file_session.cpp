@@ -229,7 +229,7 @@ TransferQueue::Surroundings around_transfers(account::Scope& scope, const bridge
 std::shared_ptr<connect::Connection> FileSessions::shared_connection(
     const SftpOpenSessionInput& input) const {
   auto serves = [&](const auto& session) {
-    auto& connection = session->connection();
+    auto connection = session->connection();
     if (!connection || !connection->ssh().is_open()) return false;
     auto& made_for = connection->input();
     // Its sign-in must have followed the same teams' rules for security keys.
@@ -316,9 +316,9 @@ Task<> FileSessions::follow(std::string id, std::weak_ptr<FileSession> weak, Tas
 }
 
 Task<> FileSessions::watch_host(const std::string& id, std::weak_ptr<FileSession> weak) const {
-  auto connection = [&]() -> wire::ssh::Connection* {
+  auto connection = [&] {
     auto session = weak.lock();
-    return session && session->is_connected() ? &session->connection()->ssh() : nullptr;
+    return session ? session->connection() : nullptr;
   };
   co_await watch_silence([&] { return network_.changed(); }, connection,
                          [&](bool silent) { watcher_.silent(id, silent); });

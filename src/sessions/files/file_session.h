@@ -44,7 +44,7 @@ class FileSession final : public Session {
   FileSession(account::Scope& scope, connect::Connector& connector, Parts parts, const ForRoot& for_root);
 
   const SftpSessionState& state() const { return parts_.state; }
-  const std::shared_ptr<Files>& files() const { return root_ ? root_->files : files_; }
+  std::shared_ptr<Files> files() const { return root_ ? root_->files : files_; }
   /// Returns the files as root or as the signed-in user sees them. Null if the session doesn't show root's
   /// view.
   std::shared_ptr<Files> files_as(bool root) const {
@@ -56,8 +56,8 @@ class FileSession final : public Session {
   /// Ends when the connection is lost. Doesn't keep the session alive or close it.
   Task<> lost() const { return parts_.client->ended(); }
   std::string why_lost() const;  ///< a sentence for the user
-  /// Null once the session has ended.
-  const std::shared_ptr<connect::Connection>& connection() const { return parts_.connection; }
+  /// Null once the session has ended. Ask again after a wait.
+  std::shared_ptr<connect::Connection> connection() const { return parts_.connection; }
   /// Runs programs on the host, over further connections where the server limits the channels of one.
   connect::ProgramRoom& programs() { return *programs_; }
   /// Copies attributes of the host's files with programs that `launch` starts.

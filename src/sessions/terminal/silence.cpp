@@ -8,12 +8,15 @@ constexpr std::chrono::seconds patience{2};
 
 }  // namespace
 
-Task<> watch_silence(std::function<Task<>()> doubts, std::function<wire::ssh::Connection*()> connection,
+Task<> watch_silence(std::function<Task<>()> doubts,
+                     std::function<std::shared_ptr<connect::Connection>()> connection,
                      std::function<void(bool silent)> tell) {
-  // Doesn't keep the connection, as its last user disconnects from the host.
   auto is_silent = [&]() -> Task<bool> {
-    auto* host = connection();
-    co_return host && !co_await host->responds(patience);
+    auto host = connection();
+    if (!host || !host->ssh().is_open()) co_return false;
+    auto response = host->ssh().responds(patience);
+    host.reset();  // the last one who uses it disconnects from the host
+    co_return !co_await std::move(response);
   };
   for (;;) {
     co_await doubts();

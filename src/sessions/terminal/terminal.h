@@ -54,8 +54,8 @@ class Terminal final : public Session {
         typed_(back_end),
         closed_(back_end) {}
 
-  /// Null once the session has ended. Keep a copy to use it across a wait.
-  const std::shared_ptr<connect::Connection>& connection() const { return connection_; }
+  /// Null once the session has ended. Ask again after a wait.
+  std::shared_ptr<connect::Connection> connection() const { return connection_; }
   wire::ssh::Channel& shell() const { return *shell_; }
 
   OutputHistory& history() { return history_; }

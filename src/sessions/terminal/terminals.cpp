@@ -226,14 +226,12 @@ Task<> Terminals::attend(const std::string& session_id, Terminal& terminal) cons
 
 Task<> Terminals::watch_host(const std::string& session_id, Terminal& terminal) const {
   auto doubts = [&]() -> Task<> { co_await rt::unless(network_.changed(), terminal.doubts()); };
-  auto connection = [&]() -> wire::ssh::Connection* {
-    bool is_open = terminal.connection() && terminal.connection()->ssh().is_open();
-    return is_open ? &terminal.connection()->ssh() : nullptr;
-  };
-  co_await watch_silence(doubts, connection, [&](bool silent) {
-    for (auto& watcher : watchers_)
-      if (watcher.silent) watcher.silent(session_id, silent);
-  });
+  co_await watch_silence(
+      doubts, [&] { return terminal.connection(); },
+      [&](bool silent) {
+        for (auto& watcher : watchers_)
+          if (watcher.silent) watcher.silent(session_id, silent);
+      });
 }
 
 void Terminals::note_failure(const std::string& session_id, const Error& why) const {
