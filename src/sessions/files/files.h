@@ -102,9 +102,9 @@ class Files {
                                                          std::optional<uint64_t> size) = 0;
   /// Fails if the user may not write to an existing file. Doesn't change it.
   virtual Task<FileResult<void>> check_writable(std::string path) = 0;
-  /// Gives the new file `to` the access control list and further attributes of `from`, as far as possible.
-  /// Returns whether `from` has other names, too (hard links), as far as is known.
-  virtual Task<bool> copy_attributes(std::string from, std::string to) = 0;
+  /// Gives the new file `to` the access control list and further attributes of `from`. Returns whether `from`
+  /// has other names, too (hard links). Nothing if that is unknown, or whether `to` has the list now.
+  virtual Task<std::optional<bool>> copy_attributes(std::string from, std::string to) = 0;
   /// Opens an existing file, to replace its content in place. What is left of the old content goes with
   /// flush(), so that a connection that is lost before the new content arrives leaves the file whole.
   virtual Task<FileResult<std::unique_ptr<Sink>>> overwrite(std::string path) = 0;

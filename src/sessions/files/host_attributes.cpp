@@ -13,29 +13,43 @@ constexpr std::chrono::seconds longest_rest{2};   // of a shell that was started
 constexpr std::chrono::seconds longest_reply{2};
 constexpr size_t most_files = 256;  // in one script
 
-// Gets each old file with its new one. Prints 1 if the old file has several names, and 0 otherwise; nothing
-// on hosts that can't tell.
+// Gets each old file with its new one. Prints 1 if the old file has several names, 0 if the new one has all
+// its attributes, and ? if it may lack some; nothing on hosts that can't tell.
 //
 // Only GNU's cp can copy nothing but attributes. It takes long to start for each of thousands of files. So
 // one tar, which reads no content, first marks the few files that have an access control list or attributes;
 // a new file may have got a list from its folder. The check of the new file keeps cp from creating one,
 // should the shell see other folders than the SFTP server.
 constexpr std::string_view take_over_all = R"sh(
+copy() {
+  case $1 in
+    /proc/*) python3 -IS -c '
+import os, stat, sys
+old, new = (os.open(path, os.O_RDONLY | os.O_NOFOLLOW | os.O_NONBLOCK) for path in sys.argv[1:])
+found = os.fstat(new)
+if not stat.S_ISREG(found.st_mode) or found.st_nlink > 1 or found.st_size > 0:
+  sys.exit("Someone else has put another file there")
+access = "system.posix_acl_access"
+if access in os.listxattr(new):
+  os.removexattr(new, access)
+for name in os.listxattr(old):
+  if not name.startswith("security."):
+    os.setxattr(new, name, os.getxattr(old, name))
+' "$@" ;;
+    *) cp --attributes-only --preserve=mode,ownership,xattr -- "$@" ;;
+  esac
+}
 take_over() {
-  if [ -f "$2" ]; then
-    if [ "$(stat -c %h -- "$1")" -gt 1 ]; then printf 1; return; fi
-    cp --attributes-only --preserve=mode,ownership,xattr -- "$1" "$2"
+  if [ ! -f "$2" ]; then printf '?'
+  elif [ "$(stat -c %h -- "$1")" -gt 1 ]; then printf 1
+  elif copy "$1" "$2"; then printf 0
+  else printf '?'
   fi
-  printf 0
 }
 exec 2>/dev/null
 links=$(stat -c %h -- "$@" | tr -d '\n')
 [ "$links" ] || exit
-if cp --attributes-only --version >&2; then
-  marks=$(tar -cvvPf /dev/null --no-recursion --hard-dereference --acls --xattrs -- "$@" | cut -c 11 | tr -d '\n')
-else
-  marks=$(printf "%$#s")
-fi
+marks=$(tar -cvvPf /dev/null --no-recursion --hard-dereference --acls --xattrs -- "$@" | cut -c 11 | tr -d '\n')
 # One character for each file, unless a file is missing or has ten names.
 [ "${#links} ${#marks}" = "$# $#" ] || links= marks=
 while [ $# -gt 0 ]; do
@@ -65,22 +79,23 @@ void HostAttributes::expect() {
   });
 }
 
-Task<bool> HostAttributes::copy(std::string from, std::string to) {
+Task<std::optional<bool>> HostAttributes::copy(std::string from, std::string to) {
   return rt::on(back_end_, add(std::move(from), std::move(to)));
 }
 
-Task<bool> HostAttributes::add(std::string from, std::string to) {
+Task<std::optional<bool>> HostAttributes::add(std::string from, std::string to) {
   auto old_file = connect::posix_quote(from), new_file = connect::posix_quote(to);
-  if (!old_file || !new_file) co_return false;
+  if (!old_file || !new_file) co_return std::nullopt;
   while (next_->size == most_files) co_await changed_.wait();
-  if (useless_ || scope_.expired()) co_return false;
+  if (useless_ || scope_.expired()) co_return std::nullopt;
   auto batch = next_;
   size_t place = batch->size++;
   batch->script += fmt::format(" {} {}", *old_file, *new_file);
   start();
   if (place == 0) changed_.notify_all();
   while (!batch->done) co_await changed_.wait();
-  co_return batch->answers.size() == batch->size && batch->answers[place] == '1';
+  if (batch->answers.size() != batch->size || batch->answers[place] == '?') co_return std::nullopt;
+  co_return batch->answers[place] == '1';
 }
 
 void HostAttributes::start() {

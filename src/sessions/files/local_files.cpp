@@ -303,7 +303,7 @@ Task<FileResult<void>> LocalFiles::check_writable(std::string path) {
   co_return FileResult<void>();
 }
 
-Task<bool> LocalFiles::copy_attributes(std::string from, std::string to) {
+Task<std::optional<bool>> LocalFiles::copy_attributes(std::string from, std::string to) {
   auto open = [&](const std::string& path) {
     auto entry = place(path);
     if (!entry) return Descriptor(-1);
@@ -312,7 +312,7 @@ Task<bool> LocalFiles::copy_attributes(std::string from, std::string to) {
   };
   Descriptor old_file = open(from), new_file = open(to);
   struct stat status;
-  if (old_file < 0 || new_file < 0 || ::fstat(old_file, &status) != 0) co_return false;
+  if (old_file < 0 || new_file < 0 || ::fstat(old_file, &status) != 0) co_return std::nullopt;
   ::fremovexattr(new_file, "system.posix_acl_access");  // it may have the folder's default
   std::string names(XATTR_LIST_MAX, '\0'), value(XATTR_SIZE_MAX, '\0');
   ssize_t length = ::flistxattr(old_file, names.data(), names.size());

@@ -163,9 +163,12 @@ Task<Done> place(Files& files, const NewFile& file) {
 }
 
 /// Returns why the old file shall be overwritten in place; empty if the new one can replace it.
-std::string_view why_in_place(bool has_other_names, const Rights& rights) {
-  if (has_other_names) return "The file has several names";
-  return rights.has_owner ? "" : "The owner cannot be kept";
+std::string_view why_in_place(const NewFile& file, std::optional<bool> has_other_names,
+                              const Rights& rights) {
+  if (has_other_names == true) return "The file has several names";
+  if (!rights.has_owner) return "The owner cannot be kept";
+  // Other files stay complete at every moment, and aren't sent twice.
+  return !has_other_names && file.is_edited ? "The access control list might be lost" : "";
 }
 
 /// `may_write` says whether the old file can be overwritten in place.
@@ -176,7 +179,7 @@ Task<Filled> put_beside(Files& files, const NewFile& file, bool may_write, Unfin
   if (file.replaces && file.replaces->permissions)
     attributes.permissions = *file.replaces->permissions & 0777;  // no more accounts than before can read it
   auto sink = CO_TRY(at(Step::create, co_await files.create(file.sibling, attributes, file.size)));
-  bool has_other_names = false;
+  std::optional<bool> has_other_names;
   Rights rights;
   if (file.replaces) {
     // Before it has any content: with an access control list, the group's permissions are only the list's
@@ -186,7 +189,7 @@ Task<Filled> put_beside(Files& files, const NewFile& file, bool may_write, Unfin
     first.push_back(into(rights, take_over_owner(files, file.sibling, *sink, *file.replaces)));
     co_await all_of(std::move(first));
   }
-  auto in_place = may_write ? why_in_place(has_other_names, rights) : "";
+  auto in_place = may_write ? why_in_place(file, has_other_names, rights) : "";
   if (!in_place.empty()) {
     // Without the old file's access control list, other accounts could read it.
     rights.permissions.reset();

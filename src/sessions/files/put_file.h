@@ -25,6 +25,7 @@ struct NewFile {
   std::optional<uint32_t> permissions = {};  ///< for a new file, before the umask; usually 0666
   bool wait_for_disk = true;                 ///< even if nothing is replaced
   bool from_host = false;                    ///< the connection may be lost while the content is read
+  bool is_edited = false;                    ///< the old file with the user's changes, not another one
 };
 
 /// Creates or replaces a file as a whole, or changes nothing. Writes the content to the sibling, a temporary
@@ -32,10 +33,10 @@ struct NewFile {
 /// even if its folder would allow replacing it.
 ///
 /// The old file is overwritten in place if it has other names, too (hard links), if the new one can't have
-/// its owner and group, if the folder allows no new files, or if the old file is a mount point. If that
-/// fails, its old content is written back. If that fails, too, or if there are more than 5 MiB, the error
-/// says that the file may be damaged, and where the complete sibling is.
-/// To replace such a large file, new content from a host is first fetched as a whole.
+/// its owner and group, if an edited file might lose its access control list, if the folder allows no new
+/// files, or if the old file is a mount point. If that fails, its old content is written back. If that fails,
+/// too, or if there are more than 5 MiB, the error says that the file may be damaged, and where the complete
+/// sibling is. To replace such a large file, new content from a host is first fetched as a whole.
 ///
 /// Never replaces a file that was created at `path` meanwhile. Cancelling removes the sibling, unless the
 /// target is half written; a lost connection may leave it behind. Returns the checksum of the file's new

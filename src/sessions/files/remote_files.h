@@ -36,7 +36,7 @@ class RemoteFiles final : public Files {
   Task<FileResult<std::unique_ptr<Sink>>> create(std::string path, Attributes attributes,
                                                  std::optional<uint64_t> size) override;
   Task<FileResult<void>> check_writable(std::string path) override;
-  Task<bool> copy_attributes(std::string from, std::string to) override;
+  Task<std::optional<bool>> copy_attributes(std::string from, std::string to) override;
   Task<FileResult<std::unique_ptr<Sink>>> overwrite(std::string path) override;
 
  private:

@@ -216,7 +216,8 @@ Task<Result<crypto::Digest, PutError>> copy_to(const Transfer& transfer, const T
                                .replaces = target.replaces,
                                .permissions = permissions_for_copy(source),
                                .wait_for_disk = transfer.direction == TransferDirection::upload && !is_small,
-                               .from_host = transfer.direction == TransferDirection::download},
+                               .from_host = transfer.direction == TransferDirection::download,
+                               .is_edited = transfer.is_edited},
                               std::move(progress));
 }
 

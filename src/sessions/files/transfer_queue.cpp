@@ -515,7 +515,8 @@ Transfer TransferQueue::next_run(Job& job, const std::shared_ptr<Files>& remote)
           .source_attributes = std::exchange(job.file.source, std::nullopt),
           .target_is_new = std::exchange(job.file.target_is_new, false),
           .leftovers = std::move(leftovers),
-          .sibling = job.siblings.back()};
+          .sibling = job.siblings.back(),
+          .is_edited = job.file.is_edited};
 }
 
 /// Looks for temporary files of a killed program beside a file that was just transferred.

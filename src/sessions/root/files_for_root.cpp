@@ -148,9 +148,14 @@ class FilesForRoot final : public Files {
     if (CO_TRY(co_await has_no_links_of_others(path))) co_return co_await files_->check_writable(path);
     co_return other_failure("As root, vostel does not open files in place: " + path);
   }
-  Task<bool> copy_attributes(std::string from, std::string to) override {
+  Task<std::optional<bool>> copy_attributes(std::string from, std::string to) override {
     auto safe = co_await has_no_links_of_others(from);
-    co_return safe && *safe&& co_await files_->copy_attributes(std::move(from), std::move(to));
+    if (safe && *safe) co_return co_await files_->copy_attributes(std::move(from), std::move(to));
+    auto folder = co_await folders_->open(std::string(folder_of(from)));
+    if (!folder || !*folder) co_return std::nullopt;
+    // The path below /proc also tells the host not to follow links: see HostAttributes::copy().
+    co_return co_await files_->copy_attributes(child_path(**folder, name_of(from)),
+                                               child_path(**folder, name_of(to)));
   }
   /// Needed for mount points and hard links, which can't be replaced.
   Task<FileResult<std::unique_ptr<Sink>>> overwrite(std::string path) override {

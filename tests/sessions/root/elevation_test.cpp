@@ -148,15 +148,18 @@ TEST_F(RootView, StopsADeletionOfTheUser) {
 TEST_F(RootView, KeepsAttributesAndHardLinksOfRootsFiles) {
   allow_without_password();
   ASSERT_EQ(elevate(), "elevated by sudo");
-  host->write("plain", "old", 0600);
-  ASSERT_EQ(::setxattr("/etc/plain", "user.note", "text", 4, 0), 0);
   host->write("linked", "old", 0600);
   fs::create_hard_link("/etc/linked", "/etc/linked too");
-  for (auto path : {"/etc/plain", "/etc/linked"})
-    call("sftp_write_file", {{"path", path}, {"content", "new"}});
-  char found[4];
-  EXPECT_EQ(::getxattr("/etc/plain", "user.note", found, sizeof found), 4);
+  call("sftp_write_file", {{"path", "/etc/linked"}, {"content", "new"}});
   EXPECT_EQ(content("/etc/linked too"), "new");
+  for (auto path : {std::string("/etc/plain"), home + "/plain"}) {
+    std::ofstream(path) << "old";
+    ASSERT_EQ(::setxattr(path.c_str(), "user.note", "text", 4, 0), 0);
+    call("sftp_write_file", {{"path", path}, {"content", "new"}});
+    EXPECT_EQ(content(path), "new");
+    char found[4];
+    EXPECT_EQ(::getxattr(path.c_str(), "user.note", found, sizeof found), 4) << path;
+  }
 }
 
 TEST_F(RootView, RemovesUnfinishedUploadsWhenTheVaultIsLocked) {
