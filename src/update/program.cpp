@@ -1,7 +1,9 @@
 #include "update/program.h"
 
+#include <dlfcn.h>
 #include <fmt/ranges.h>
 #include <glib.h>
+#include <sys/auxv.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -19,15 +21,17 @@ void remove_unfinished(const fs::path& beside) {
     if (target_of_unfinished(path) == beside) ::unlink(path.c_str());
 }
 
-/// Asks the system's loader to load a program and all libraries that it needs, without running it. A release
-/// that can't start couldn't roll itself back.
+/// Asks the loader of this process to load a program and all libraries that it needs, without running it. A
+/// release that can't start couldn't roll itself back.
 Result<void> require_loadable(const fs::path& file) {
-  const char* command[] = {"/lib64/ld-linux-x86-64.so.2", file.c_str(), nullptr};
+  Dl_info loader{};
+  ::dladdr(reinterpret_cast<void*>(::getauxval(AT_BASE)), &loader);
+  const char* command[] = {loader.dli_fname, file.c_str(), nullptr};
   auto** environment = g_environ_setenv(g_get_environ(), "LD_TRACE_LOADED_OBJECTS", "1", true);
   char *found = nullptr, *troubles = nullptr;
   int status = 0;
-  g_spawn_sync(nullptr, const_cast<char**>(command), environment, G_SPAWN_DEFAULT, nullptr, nullptr, &found,
-               &troubles, &status, nullptr);
+  bool began = g_spawn_sync(nullptr, const_cast<char**>(command), environment, G_SPAWN_DEFAULT, nullptr,
+                            nullptr, &found, &troubles, &status, nullptr);
   auto said = std::string(found ? found : "") + (troubles ? troubles : "");
   g_strfreev(environment);
   g_free(found);
@@ -40,7 +44,7 @@ Result<void> require_loadable(const fs::path& file) {
                                     : fmt::format("{} ({})", (*each)[2].str(), (*each)[3].str()));
   if (!names.empty())
     return fail(fmt::format("It requires libraries that this computer lacks: {}", fmt::join(names, ", ")));
-  if (status != 0) return fail("This computer cannot run it.", std::move(said));
+  if (!began || status != 0) return fail("This computer cannot run it.", std::move(said));
   return {};
 }
 

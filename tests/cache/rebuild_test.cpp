@@ -1,6 +1,6 @@
+#include <fcntl.h>
 #include <gmock/gmock.h>
 #include <signal.h>
-#include <sys/syscall.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -20,16 +20,16 @@ void step() {
 extern "C" {
 int rename(const char* from, const char* to) {
   step();
-  return static_cast<int>(::syscall(SYS_rename, from, to));
+  return ::renameat(AT_FDCWD, from, AT_FDCWD, to);
 }
 int remove(const char* path) {
   step();
-  long removed = ::syscall(SYS_unlink, path);
-  return static_cast<int>(removed != 0 && errno == EISDIR ? ::syscall(SYS_rmdir, path) : removed);
+  int removed = ::unlinkat(AT_FDCWD, path, 0);
+  return removed != 0 && errno == EISDIR ? ::rmdir(path) : removed;
 }
 int unlink(const char* path) {
   step();
-  return static_cast<int>(::syscall(SYS_unlink, path));
+  return ::unlinkat(AT_FDCWD, path, 0);
 }
 // Data that a killed process has written is kept without it.
 int fsync(int) { return 0; }

@@ -10,6 +10,9 @@
 #include <stdexcept>
 
 namespace vostel::test {
+
+const char* const pam_matrix = VOSTEL_LIBRARIES "/pam_wrapper/pam_matrix.so";
+
 namespace {
 
 constexpr const char* sshd = "/usr/sbin/sshd";

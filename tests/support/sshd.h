@@ -9,7 +9,7 @@
 namespace vostel::test {
 
 /// A PAM module that asks for the passwords in a file.
-constexpr const char* pam_matrix = "/usr/lib/x86_64-linux-gnu/pam_wrapper/pam_matrix.so";
+extern const char* const pam_matrix;
 
 struct SshdOptions {
   /// Lines for the server's configuration, such as "RekeyLimit 1M\nAllowTcpForwarding no". They precede the

@@ -174,7 +174,7 @@ TEST_F(Updates, AreRejectedWhenTheyCannotBeLoaded) {
   EXPECT_EQ(refusal(with("GLIBC_2.34", "GLIBC_9.34")),
             "It requires libraries that this computer lacks: libc.so.6 (GLIBC_9.34)");
   auto for_another_processor = complete;
-  for_another_processor[18] = '\xB7';
+  ++for_another_processor[18];
   for (auto& release : {std::string("garbage"), for_another_processor, complete.substr(0, 5000)})
     EXPECT_EQ(refusal(release), "This computer cannot run it.");
   EXPECT_EQ(running(), old_release);
