@@ -238,7 +238,8 @@ Task<SftpResult<Tree>> walk_remote(Files& remote, FolderToCopy to_copy, Attribut
 }
 
 SftpError refuse_download_link(const std::string& path) {
-  return {SftpError::Kind::invalid_input, "Refusing to download through a symbolic link: " + path};
+  return {SftpError::Kind::invalid_input, "Refusing to download through a symbolic link: " + path,
+          ErrorKind::linkNotCopied};
 }
 
 /// Creates a folder unless it exists, and fails for a link. Returns whether the folder is new.
@@ -251,15 +252,31 @@ Task<SftpResult<bool>> create_download_dir(Files& local, std::string path, Attri
   co_return io_error(fmt::format("Failed to create local directory '{}': {}", path, made.error().reason));
 }
 
-Task<SftpResult<std::set<std::string>>> prepare_download_folders(Files& local, std::string root,
-                                                                 const Tree& tree) {
+/// Creates the folders of a tree, and returns those that didn't exist before. Leaves out a folder that would
+/// replace a link, with everything in it.
+Task<SftpResult<std::set<std::string>>> prepare_download_folders(const FolderToCopy& to_copy, Tree& tree) {
+  Files& local = *to_copy.local;
+  auto& root = to_copy.local_path;
   std::error_code ignored;  // the next step fails with the reason
   fs::create_directories(root.substr(0, name_begins(without_slashes(root))), ignored);
-  std::set<std::string> created;
+  std::set<std::string> created, left_out;
   if (CO_TRY(co_await create_download_dir(local, root, tree.root))) created.insert("");
-  for (auto& folder : tree.folders)
-    if (CO_TRY(co_await create_download_dir(local, child_path(root, folder.path), folder.attributes)))
+  for (auto& folder : tree.folders) {
+    if (left_out.contains(folder_of(folder.path))) {
+      left_out.insert(folder.path);
+      continue;
+    }
+    auto made = co_await create_download_dir(local, child_path(root, folder.path), folder.attributes);
+    if (!made && made.error().told == ErrorKind::linkNotCopied) {
+      CO_TRY(leave_out(tree, to_copy, folder.path, std::move(made.error())));
+      left_out.insert(folder.path);
+    } else if (CO_TRY(std::move(made))) {
       created.insert(folder.path);
+    }
+  }
+  std::erase_if(tree.folders, [&](auto& folder) { return left_out.contains(folder.path); });
+  std::erase_if(tree.files, [&](auto& file) { return left_out.contains(folder_of(file.path)); });
+  if (to_copy.parts_may_fail) co_return created;  // a file that would replace a link is a conflict
   for (auto& file : tree.files) {
     if (created.contains(folder_of(file.path))) continue;
     auto path = child_path(root, file.path);
@@ -283,7 +300,7 @@ Task<SftpResult<FolderTransfer>> prepare_folder(std::shared_ptr<Files> remote, F
     auto root = CO_TRY(co_await check_download_root(*remote, folder.remote_path, folder.is_part));
     tree = CO_TRY(co_await walk_remote(*remote, folder, root));
     if (!folder.local) folder.local = std::make_shared<LocalFiles>(folder.local_path);
-    created = CO_TRY(co_await prepare_download_folders(*folder.local, folder.local_path, tree));
+    created = CO_TRY(co_await prepare_download_folders(folder, tree));
   }
   auto files = to_queue(tree, created, folder);
   co_return FolderTransfer{describe(tree, std::move(folder)), std::move(files)};

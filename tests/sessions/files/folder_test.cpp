@@ -295,6 +295,31 @@ TEST_F(FolderTest, DownloadsTheRestOfAFolderWithLinksToFolders) {
   EXPECT_EQ(tree(here("www")), expected);
 }
 
+TEST_F(FolderTest, DownloadsTheRestOfAFolderOntoOneWithLinks) {
+  fs::create_directories(there("www/current/images"));
+  for (auto* file : {"www/config", "www/current/app", "www/current/images/logo", "www/readme"})
+    write_text(there(file), "new");
+  write_text(here("shared"), "old");
+  fs::create_directory(here("release"));
+  fs::create_directory(here("www"));
+  fs::create_symlink(here("shared"), here("www/config"));
+  fs::create_directory_symlink(here("release"), here("www/current"));
+  FolderToCopy www{"s", TransferDirection::download, here("www"), there("www"), true};
+  EXPECT_THAT(
+      copy(prepare_folder(remote, www)),
+      ElementsAre("Invalid input: Refusing to download through a symbolic link: " + here("www/current")));
+  auto found = queue.jobs("s");
+  auto config = std::ranges::find(found, here("www/config"), [](auto& job) { return job.localPath.bytes; });
+  ASSERT_EQ(config->status, conflict);
+  must(queue.resolve(config->jobId, ConflictPolicy::overwrite));
+  settle();
+  EXPECT_EQ(job(config->jobId).errorMessage,
+            "Invalid input: Refusing to download through a symbolic link: " + here("www/config"));
+  EXPECT_EQ(read_text(here("shared")), "old");
+  EXPECT_THAT(names_in(here("release")), IsEmpty());
+  EXPECT_EQ(read_text(here("www/readme")), "new");
+}
+
 TEST_F(FolderTest, FailsWhenATargetFolderIsReplacedByALink) {
   fs::create_directories(there("folder/sub"));
   write_text(there("folder/sub/file"), "content");

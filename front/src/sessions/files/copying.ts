@@ -1,9 +1,9 @@
-import { type Carried, type Direction, type FileEntry, call } from "../../backend"
+import { type Carried, type Direction, type FileEntry, call, kindOf } from "../../backend"
 import { folderOf, inFolder, nameOf } from "../../ui/paths"
 import { withoutContext } from "../../ui/text"
 import { isRoot, tabNow, useWorkspace } from "../../workspace/workspace"
 import { type SideName, listsOf } from "./lists"
-import { keyOf } from "./transferTally"
+import { failureOf, keyOf } from "./transferTally"
 import { redrawTransfers, tallyOf, tellArrived } from "./transfers"
 
 /** Copies entries into a folder on the other side, in this pane or another one. */
@@ -125,7 +125,8 @@ async function copy(sessionId: string, direction: Direction, entry: Copied, fold
       tally.rows.delete(row.id)
       tellArrived({ direction, ...paths })
     } catch (reason) {
-      tally.refuse(row, withoutContext(reason))
+      const [errorMessage, errorKind] = [String(reason), kindOf(reason)]
+      tally.refuse(row, failureOf({ direction, ...paths, errorMessage, errorKind }))
     }
     redrawTransfers()
   }

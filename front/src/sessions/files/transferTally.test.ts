@@ -37,7 +37,7 @@ test("a link that was to be replaced with the others fails for a reason that use
   const errorMessage = "Invalid input: Refusing to upload through a symbolic link: /srv/images/1"
   tally.update(job("1", "failed", 0, { errorMessage }))
   expect([...tally.rows.get("images")!.failures.values()]).toMatchObject([
-    { reason: "A file can’t replace a link" },
+    { reason: "It can’t replace a link" },
   ])
 })
 

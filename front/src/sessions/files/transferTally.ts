@@ -107,10 +107,16 @@ export const keyOf = ({
   [direction, localPath, remotePath].join("\0")
 
 /** Returns why a job failed, without the path, which its line shows. */
-function failureOf({ errorKind, errorMessage = "", direction, localPath, remotePath }: TransferJob) {
+export function failureOf({
+  errorKind,
+  errorMessage = "",
+  direction,
+  localPath,
+  remotePath,
+}: Pick<TransferJob, "errorKind" | "errorMessage" | "direction" | "localPath" | "remotePath">) {
   const target = direction === "upload" ? remotePath : localPath
   // As after "Replace" for a whole folder.
-  if (errorMessage.endsWith(`through a symbolic link: ${target}`)) return "A file can’t replace a link"
+  if (errorMessage.endsWith(`through a symbolic link: ${target}`)) return "It can’t replace a link"
   if (errorKind !== "linkNotCopied") return withoutContext(errorMessage)
   return direction === "upload"
     ? "Symbolic links can’t be uploaded"
