@@ -634,6 +634,8 @@ export interface Events {
   "sftp://file-watcher-kept": CopyKept
   /** A copy's program has ended. The payload is the watch's id. */
   "sftp://file-watcher-stopped": string
+  /** Sent while a file is fetched for a program, unless that is done in a moment. */
+  "sftp://opening-progress": OpeningProgress
   /** The spare window is in use from now on, and loads its tabs. */
   "spare-adopted": null
   /** An empty one means that output was left out because the page was too slow. The page then loads the
@@ -2244,6 +2246,12 @@ export interface OpenReceivedInput {
   ownerKeyTransparency?: KeyTransparencyLookup | null
   shareList: SignedList
   entry: SignedEntryState
+}
+
+export interface OpeningProgress {
+  sessionId: string
+  remotePath: PagePath
+  transferredBytes: number
 }
 
 /** The operating system that a server has reported. */

@@ -93,7 +93,8 @@ SftpError describe(PutError error, const std::string& remote_path) {
 }  // namespace
 
 Task<SftpResult<EditCopy>> fetch_edit_copy(std::shared_ptr<Files> remote, std::string remote_path,
-                                           fs::path folder, std::string user_id) {
+                                           fs::path folder, std::string user_id,
+                                           std::shared_ptr<Progress> progress) {
   EditCopy copy{.path = folder / make_local_file_name(remote_path),
                 .user_id = std::move(user_id),
                 .remote_path = remote_path,
@@ -126,7 +127,7 @@ Task<SftpResult<EditCopy>> fetch_edit_copy(std::shared_ptr<Files> remote, std::s
                                 .sibling = sibling_of(copy.path.native()),
                                 .permissions = 0600,
                                 .wait_for_disk = false},
-                               std::make_shared<Progress>());
+                               std::move(progress));
   if (!put) {
     remove_edit_copy(copy.path);
     co_return std::unexpected(describe(std::move(put.error()), remote_path));

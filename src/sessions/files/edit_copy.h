@@ -21,7 +21,8 @@ struct EditCopy {
 
 /// Fetches a file of at most 512 MiB into a new folder. Runs on a file_strand().
 Task<SftpResult<EditCopy>> fetch_edit_copy(std::shared_ptr<Files> remote, std::string remote_path,
-                                           fs::path folder, std::string user_id);
+                                           fs::path folder, std::string user_id,
+                                           std::shared_ptr<Progress> progress);
 
 // These functions block.
 std::optional<crypto::Digest> checksum_of(const fs::path& file);  ///< nothing when it can't be read

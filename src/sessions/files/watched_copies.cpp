@@ -17,6 +17,14 @@ constexpr auto quiet = 300ms;        // a program may save in several steps
 constexpr auto shortest_visit = 5s;  // a program that ends sooner has passed the file to another one
 constexpr auto longest_look = 10s;
 constexpr auto between_attempts = 1s;
+constexpr auto between_reports = 100ms;
+
+struct OpeningProgress {
+  std::string sessionId;
+  PagePath remotePath;
+  uint64_t transferredBytes;
+};
+BOOST_DESCRIBE_STRUCT(OpeningProgress, (), (sessionId, remotePath, transferredBytes))
 
 struct WatchChange {
   std::string watchId, sessionId;
@@ -35,6 +43,8 @@ struct CopyKept : WatchChange {
 };
 BOOST_DESCRIBE_STRUCT(CopyKept, (WatchChange), (hasChanges))
 
+/// Sent while a file is fetched for a program, unless that is done in a moment.
+const bridge::EventOf<OpeningProgress> opening_progressed("sftp://opening-progress");
 /// A copy's program has ended. The payload is the watch's id.
 const bridge::EventOf<std::string> watching_ended("sftp://file-watcher-stopped");
 /// A program has saved a copy. The page decides whether to upload it.
@@ -142,8 +152,14 @@ Task<SftpResult<EditCopy>> WatchedCopies::fetch(std::shared_ptr<Files> remote, s
     co_return invalid_input("Invalid SFTP session id");  // it is used as a folder name
   auto* user = scope_.user_id();
   auto folder = folder_ / session_id / random_hex();
-  auto file = co_await stop.run(rt::on(
-      file_strand(), fetch_edit_copy(std::move(remote), std::move(remote_path), folder, user ? *user : "")));
+  auto progress = std::make_shared<Progress>();
+  auto report = [&]() -> Task<> {
+    for (;; events_.emit(opening_progressed(), {session_id, {remote_path}, progress->copied}))
+      co_await rt::sleep_for(between_reports);
+  };
+  auto fetching = fetch_edit_copy(std::move(remote), remote_path, folder, user ? *user : "", progress);
+  auto file = (co_await stop.run(rt::unless(report(), rt::on(file_strand(), std::move(fetching)))))
+                  .value_or(std::nullopt);
   if (file && !*file) co_return std::unexpected(std::move(file->error()));
   auto open = scope_.require_open();
   if (file && open) co_return std::move(**file);

@@ -210,6 +210,19 @@ TEST_F(WatchedCopiesPage, KeepsWhatIsSavedWhileTheFileIsOpenedAgain) {
   EXPECT_EQ(read(copy), "the user's");
 }
 
+TEST_F(WatchedCopiesPage, ReportsHowMuchOfALargeFileHasArrived) {
+  write(remote, "text");
+  fs::resize_file(remote, 500 << 20);
+  auto opening = backend.begin("sftp_open_with_external",
+                               {{"sessionId", session}, {"remotePath", remote}, {"programPath", "true"}});
+  json::value progress;
+  do progress = backend.next_payload("sftp://opening-progress");
+  while (progress.at("transferredBytes") == 0 && !HasFailure());
+  EXPECT_EQ(progress.at("remotePath"), json::string(remote));
+  backend.call("sftp.stop_opening", {{"sessionId", session}});
+  EXPECT_FALSE(backend.wait(opening));
+}
+
 TEST_F(WatchedCopiesPage, OpensNothingOnceTheUserHasCancelled) {
   write(remote, "text");
   fs::path opened = server.home() / "opened";

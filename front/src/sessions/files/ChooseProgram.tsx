@@ -1,8 +1,12 @@
+import { useEffect, useState } from "react"
+
+import { type FileEntry, on } from "../../backend"
 import { Field } from "../../ui/Form"
 import { Question } from "../../ui/Question"
 import { folderOf, nameOf, plainName } from "../../ui/paths"
 import { plain } from "../../ui/text"
 import { useAnswer } from "../../ui/useAnswer"
+import { amount } from "./transferTexts"
 
 /** Opens a file with the desktop's default program for it. */
 const desktopsOwn = "xdg-open"
@@ -11,19 +15,24 @@ export const programName = (path: string) =>
   path === desktopsOwn ? "the default program" : plainName(nameOf(path))
 
 interface ChooseProgramProps {
-  name: string
+  sessionId: string
+  entry: FileEntry
   /** Why the file can't be edited in vostel. */
   why: string | undefined
   open: (program: string) => unknown
   close: () => void
 }
 
-export function ChooseProgram({ name, why, open, close }: ChooseProgramProps) {
+export function ChooseProgram({ sessionId, entry, why, open, close }: ChooseProgramProps) {
   const [program, setProgram] = useAnswer<string | undefined>("program", undefined)
   const choosing = program !== undefined
+  const [fetched, setFetched] = useState(0)
+  const hear = (at: { sessionId: string; remotePath: string; transferredBytes: number }) =>
+    at.sessionId === sessionId && at.remotePath === entry.path && setFetched(at.transferredBytes)
+  useEffect(() => on("sftp://opening-progress", hear), [])
   return (
     <Question
-      title={`Open ${plainName(name)} on this computer?`}
+      title={`Open ${plainName(entry.name)} on this computer?`}
       main={{ label: "Open", act: () => open(program?.trim() || desktopsOwn) }}
       others={[
         !choosing && { label: "Choose program…", act: () => setProgram("") },
@@ -45,6 +54,7 @@ export function ChooseProgram({ name, why, open, close }: ChooseProgramProps) {
           />
         </Field>
       )}
+      {fetched > 0 && <p className="figures">Downloading… {amount(fetched, entry.size ?? 0)}</p>}
     </Question>
   )
 }

@@ -27,7 +27,7 @@ export async function openWith(sessionId: string, entry: FileEntry, why?: string
   openQuestion({
     id,
     place: "page",
-    show: () => createElement(ChooseProgram, { name: entry.name, why, open, close: cancel }),
+    show: () => createElement(ChooseProgram, { sessionId, entry, why, open, close: cancel }),
   })
 }
 
