@@ -124,8 +124,13 @@ Task<WindowAtPosition> get_window_at_position(Desk& desk, double x, double y,
   co_return WindowAtPosition{true, name->id()};
 }
 
-/// Tells in a sentence which unsaved input the pages would lose, so that the user is asked before vostel
-/// quits. It's empty if there is none.
+/// Returns what the user would lose with these tabs and panes, in sentences. Without any, it's what they
+/// would lose if the vault were locked.
+std::vector<std::string> losses(Windows& windows, std::optional<std::vector<std::string>> panes) {
+  return panes ? windows.losses_with(*panes) : windows.losses_with_vault();
+}
+/// Tells in sentences what would be lost on the pages, so that the user is asked before the vault is locked
+/// or vostel quits. Empty if nothing.
 void note_input(Windows& windows, std::string loss) { windows.note_input(std::move(loss)); }
 bool tunnel_confirm_close(Windows& windows, bridge::Caller caller) {
   return windows.may_close(caller.window);
@@ -153,6 +158,7 @@ void add_window_commands(bridge::Commands& commands) {
                {"windowId", "x", "y", "tabOffsetX", "tabOffsetY"});
   commands.add("show_main_window", bridge::all_windows, show_main_window);
   commands.add("window.ask_for_attention", bridge::all_windows, ask_for_attention);
+  commands.add("window.losses", bridge::all_windows, losses, {"tabIds"});
   commands.add("window.note_input", bridge::main_window, note_input, {"loss"});
   commands.add("spare_window_ready", bridge::all_windows, spare_window_ready);
   commands.add("tunnel_confirm_close", bridge::all_windows, tunnel_confirm_close);

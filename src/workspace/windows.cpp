@@ -27,45 +27,6 @@ std::string enumerate(const std::vector<std::string>& names) {
   return text;
 }
 
-std::string about_programs(const std::vector<std::string>& tabs) {
-  if (tabs.size() == 1) return "A program is still running in " + tabs[0] + ". Closing stops it.";
-  return "Programs are still running in " + enumerate(tabs) + ". Closing stops them.";
-}
-
-std::string about_transfers(const std::vector<std::string>& tabs) {
-  return "Files are still being copied in " + enumerate(tabs) + ". Closing stops the transfer.";
-}
-
-std::string about_deletions(const std::vector<std::string>& tabs) {
-  return "Files are still being deleted in " + enumerate(tabs) + ". Closing stops that.";
-}
-
-std::string about_shared(const std::vector<std::string>& tabs) {
-  return "Files from " + enumerate(tabs) +
-         " may still be open in other programs. Changes that you save there will no longer be uploaded.";
-}
-
-std::string about_unsaved(const std::vector<std::string>& tabs) {
-  return "You have unsaved changes in " + enumerate(tabs) + ". Closing discards them.";
-}
-
-/// The titles of the tabs and panes for which `is_true` returns true.
-std::vector<std::string> titles_where(const Workspace& workspace, const std::vector<std::string>& tabs,
-                                      const std::function<bool(const SessionTab&)>& is_true) {
-  std::vector<std::string> titles;
-  for (auto& id : tabs) {
-    auto panes = workspace.state().panes_of(id);
-    panes.insert(panes.begin(), id);
-    for (auto& pane : panes) {
-      auto* tab = workspace.state().tab(pane);
-      if (!tab || !is_true(*tab)) continue;
-      // A file's name may have line breaks, and would write sentences of its own into the question.
-      std::ranges::replace_if(titles.emplace_back(tab->title), [](unsigned char c) { return c < ' '; }, ' ');
-    }
-  }
-  return titles;
-}
-
 desk::Question question_about(const std::vector<std::string>& losses, std::string title, std::string yes,
                               std::string window) {
   return {.title = std::move(title),
@@ -97,52 +58,66 @@ Task<> Windows::ask_and_close(std::string label) {
 }
 
 Task<bool> Windows::may_restart(std::string label) {
-  std::vector<std::string> tabs;
-  for (auto& [key, window] : workspace_.state().windows)
-    std::ranges::copy(window.tabIds, std::back_inserter(tabs));
-  auto losses = losses_with(tabs, true);
+  auto losses = losses_with_program();
   if (losses.empty()) co_return true;
   co_return co_await desk_.ask(question_about(losses, "Restart vostel?", "Restart", label)) == 0;
 }
 
 std::optional<desk::Question> Windows::question(const std::string& label) const {
   bool last = is_last(label);
-  auto tabs = tabs_in(label);
-  // Agents may open terminals in the main window even while it is closed.
-  if (last && label != "main") std::ranges::move(tabs_in("main"), std::back_inserter(tabs));
-  auto losses = losses_with(tabs, last);
+  auto losses = last ? losses_with_program() : losses_with(panes_in(label));
   if (confirmed_ || losses.empty()) return std::nullopt;
   return last ? question_about(losses, "Quit vostel?", "Quit", label)
               : question_about(losses, "Close this window?", "Close", label);
 }
 
-std::vector<std::string> Windows::losses_with(const std::vector<std::string>& tabs, bool program_ends) const {
-  auto busy = titles_where(workspace_, tabs, [this](auto& tab) {
-    return tab.sshSessionId && workspace_.sessions().runs_program(*tab.sshSessionId);
-  });
-  auto copying = titles_where(workspace_, tabs, [this](auto& tab) {
-    return tab.sftpSessionId && workspace_.sessions().copies_files(*tab.sftpSessionId);
-  });
-  auto deleting = titles_where(workspace_, tabs, [this](auto& tab) {
-    return tab.sftpSessionId && workspace_.sessions().deletes_files(*tab.sftpSessionId);
-  });
-  auto sharing = titles_where(workspace_, tabs, [this](auto& tab) {
-    return tab.sftpSessionId && workspace_.sessions().shares_files(*tab.sftpSessionId);
-  });
-  auto unsaved = titles_where(workspace_, tabs, &SessionTab::unsaved);
+std::vector<std::string> Windows::losses_with(const std::vector<std::string>& panes) const {
   std::vector<std::string> losses;
-  if (program_ends && shows_recovery_key_())
-    losses.push_back("The new recovery key will not be shown again.");
-  if (auto tunnels = program_ends ? running_tunnels_() : 0) losses.push_back(about_tunnels(tunnels));
-  if (program_ends && running_archives_())
-    losses.push_back(
-        "Files on this computer are still being compressed or extracted. Quitting vostel stops that.");
-  if (program_ends && !lost_input_.empty()) losses.push_back(lost_input_);
-  if (!busy.empty()) losses.push_back(about_programs(busy));
-  if (!copying.empty()) losses.push_back(about_transfers(copying));
-  if (!deleting.empty()) losses.push_back(about_deletions(deleting));
-  if (!sharing.empty()) losses.push_back(about_shared(sharing));
-  if (!unsaved.empty()) losses.push_back(about_unsaved(unsaved));
+  auto add = [&](fmt::format_string<std::string> text, auto concerns) {
+    std::vector<std::string> titles;
+    for (auto& pane : panes) {
+      auto* tab = workspace_.state().tab(pane);
+      if (!tab || !std::invoke(concerns, *tab)) continue;
+      auto title = tab->title;
+      // A file's name may have line breaks, and would write sentences of its own into the question.
+      std::ranges::replace_if(title, [](unsigned char c) { return c < ' '; }, ' ');
+      if (!holds(titles, title)) titles.push_back(std::move(title));
+    }
+    if (!titles.empty()) losses.push_back(fmt::format(text, enumerate(titles)));
+  };
+  auto& sessions = workspace_.sessions();
+  auto with_files = [](auto& test) {
+    return [&test](const SessionTab& tab) {
+      // While it reconnects, its transfers wait in the session that was lost.
+      return tab.sftpSessionId && test(tab.metadata.fileSessionId.value_or(*tab.sftpSessionId));
+    };
+  };
+  add("Programs running on {} will be stopped.",
+      [&](auto& tab) { return tab.sshSessionId && sessions.runs_program(*tab.sshSessionId); });
+  add("Transfers with {} will be stopped.", with_files(sessions.copies_files));
+  add("Deletions on {} will be stopped.", with_files(sessions.deletes_files));
+  add("Files from {} may still be open in other programs. Changes that you save there will no longer be "
+      "uploaded.",
+      with_files(sessions.shares_files));
+  add("Your unsaved changes to {} will be lost.", &SessionTab::unsaved);
+  return losses;
+}
+
+std::vector<std::string> Windows::losses_with_vault() const {
+  std::vector<std::string> panes;
+  for (auto& [key, window] : workspace_.state().windows)
+    std::ranges::move(panes_in(window.label), std::back_inserter(panes));
+  auto losses = losses_with(panes);
+  if (!lost_input_.empty()) losses.push_back(lost_input_);
+  if (shows_recovery_key_()) losses.push_back("The new recovery key will not be shown again.");
+  return losses;
+}
+
+std::vector<std::string> Windows::losses_with_program() const {
+  auto losses = losses_with_vault();
+  if (running_archives_())
+    losses.push_back("Compressing or extracting files on this computer will be stopped.");
+  if (auto tunnels = running_tunnels_()) losses.push_back(about_tunnels(tunnels));
   return losses;
 }
 
@@ -206,6 +181,15 @@ std::vector<std::string> Windows::tabs_in(const std::string& label) const {
   auto name = WindowName::of_label(label);
   auto window = workspace_.state().windows.find(name ? name->key() : "");
   return window == workspace_.state().windows.end() ? std::vector<std::string>{} : window->second.tabIds;
+}
+
+std::vector<std::string> Windows::panes_in(const std::string& label) const {
+  std::vector<std::string> panes;
+  for (auto& tab : tabs_in(label)) {
+    panes.push_back(tab);
+    std::ranges::move(workspace_.state().panes_of(tab), std::back_inserter(panes));
+  }
+  return panes;
 }
 
 }  // namespace vostel::workspace

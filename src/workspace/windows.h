@@ -36,7 +36,11 @@ class Windows {
   /// Returns whether the program may restart now. Asks the user if something would be lost; `label` is the
   /// window that shows the question.
   Task<bool> may_restart(std::string label);
-  /// What would be lost with the program on the main window's pages, which aren't tabs. Empty if nothing.
+  /// What the user would lose with these tabs and panes, in sentences.
+  std::vector<std::string> losses_with(const std::vector<std::string>& panes) const;
+  /// What the user would lose if the vault were locked.
+  std::vector<std::string> losses_with_vault() const;
+  /// What would be lost on the main window's pages, which aren't tabs. Empty if nothing.
   void note_input(std::string loss) { lost_input_ = std::move(loss); }
   /// Called when a window has been destroyed, with or without a question. Its remaining tabs move to the main
   /// window.
@@ -55,11 +59,12 @@ class Windows {
  private:
   Task<> ask_and_close(std::string label);
   std::optional<desk::Question> question(const std::string& label) const;
-  /// Sentences that say what would be lost with these tabs, and with the program if that ends, too.
-  std::vector<std::string> losses_with(const std::vector<std::string>& tabs, bool program_ends) const;
+  std::vector<std::string> losses_with_program() const;
   void close(const std::string& label);
   /// The tabs in a window's list; empty if the model doesn't contain the window.
   std::vector<std::string> tabs_in(const std::string& label) const;
+  /// The same with all panes of these tabs.
+  std::vector<std::string> panes_in(const std::string& label) const;
 
   rt::Executor back_end_;
   desk::Desk& desk_;

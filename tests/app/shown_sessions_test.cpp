@@ -76,13 +76,13 @@ TEST_F(ShownSessions, ShowErrorsInTheirTabs) {
 TEST_F(ShownSessions, EndWhenTheirWindowCloses) {
   open_tab("s1");
   type("s1", "printf '\\033[?1049h'; sleep 100\r");
-  backend.next_event("ssh-sessions-running");
+  json::object tab{{"tabIds", {"tab-s1"}}};
+  while (json::parse(backend.call("window.losses", tab)).as_array().empty()) std::this_thread::sleep_for(5ms);
   backend.desk().buttons = {0};
   backend.desk().request_close("main");
   EXPECT_EQ(end_of("s1"), nullptr);
   EXPECT_THAT(backend.desk().take_record(),
-              Contains("ask Close this window?: A program is still running in box. Closing stops it. "
-                       "[Close, Cancel]"));
+              Contains("ask Close this window?: Programs running on box will be stopped. [Close, Cancel]"));
 }
 
 TEST_F(ShownSessions, StopConnectingWhenTheirWindowCloses) {

@@ -413,19 +413,18 @@ TEST(Windows, ConfirmClosingWhenSessionsWouldEnd) {
     EXPECT_THAT(
         co_await close("detached-w"),
         ElementsAre(
-            "ask Close this window?: Files are still being copied in fi les. Closing stops "
-            "the transfer.\n\nFiles are still being deleted in fi les. Closing stops that.\n\nFiles from "
-            "fi les may still be open in other programs. Changes that you save there will no longer be "
-            "uploaded. [Close, Cancel]"));
+            "ask Close this window?: Transfers with fi les will be stopped.\n\nDeletions on fi les will be "
+            "stopped.\n\nFiles from fi les may still be open in other programs. Changes that you save there "
+            "will no longer be uploaded. [Close, Cancel]"));
     on.copying.clear();
     on.deleting.clear();
     on.sharing.clear();
 
     on.busy = "session-x";
     on.desk.buttons = {1};  // "Cancel"
-    EXPECT_THAT(co_await close("detached-w"),
-                ElementsAre("ask Close this window?: A program is still running in x. Closing stops it. "
-                            "[Close, Cancel]"));
+    EXPECT_THAT(
+        co_await close("detached-w"),
+        ElementsAre("ask Close this window?: Programs running on x will be stopped. [Close, Cancel]"));
 
     // The main window is only hidden and keeps its sessions, so it can be shown again.
     EXPECT_THAT(
@@ -447,9 +446,9 @@ TEST(Windows, ConfirmClosingWhenSessionsWouldEnd) {
     on.archives = 1;
     on.desk.buttons = {0};
     auto last = co_await close("detached-w");
-    EXPECT_THAT(last[0], testing::AllOf(HasSubstr("Quit vostel?: 2 tunnels are running."),
-                                        HasSubstr("still being compressed or extracted."),
-                                        HasSubstr("still running in x and behind.")));
+    EXPECT_THAT(last[0], testing::AllOf(HasSubstr("Quit vostel?: Programs running on behind and x will be"),
+                                        HasSubstr("Compressing or extracting files on this computer"),
+                                        HasSubstr("2 tunnels are running.")));
     EXPECT_EQ(last.back(), "quit 0");
   });
 }
@@ -470,8 +469,7 @@ TEST(Windows, ConfirmClosingWhenChangesAreUnsaved) {
     co_await rt::sleep_for(2ms);
     EXPECT_THAT(
         on.news(),
-        ElementsAre(
-            "ask Close this window?: You have unsaved changes in x. Closing discards them. [Close, Cancel]"));
+        ElementsAre("ask Close this window?: Your unsaved changes to x will be lost. [Close, Cancel]"));
     co_await kept("keep", R"("pieces":[])");
     on.desk.request_close("detached-w");
     co_await rt::sleep_for(2ms);
@@ -490,8 +488,8 @@ TEST(Windows, ConfirmARestartWhenChangesAreUnsaved) {
     on.news();
     on.desk.buttons = {1, 0};  // "Cancel", "Restart"
     EXPECT_EQ(co_await restart(), "false");
-    EXPECT_THAT(on.news(), ElementsAre("ask Restart vostel?: You have unsaved changes in b and x. Closing "
-                                       "discards them. [Restart, Cancel]"));
+    EXPECT_THAT(on.news(), ElementsAre("ask Restart vostel?: Your unsaved changes to b and x will be lost. "
+                                       "[Restart, Cancel]"));
     EXPECT_EQ(co_await restart(), "true");
     EXPECT_EQ(on.desk.windows().size(), 2u);
   });
@@ -534,6 +532,8 @@ TEST(Windows, ConfirmEndingTheProgramWhileAPageHasUnsavedInput) {
     co_await rt::sleep_for(2ms);
     on.news();
     co_await on.call("main", "window.note_input", R"({"loss": "Your key will be lost."})");
+    EXPECT_EQ(co_await on.call("main", "window.losses", "{}"), R"(["Your key will be lost."])");
+    EXPECT_EQ(co_await on.call("main", "window.losses", R"({"tabIds": ["a", "b"]})"), "[]");
     on.desk.buttons = {1};  // "Cancel"
     on.desk.request_close("main");
     co_await rt::sleep_for(2ms);

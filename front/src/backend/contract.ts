@@ -554,6 +554,9 @@ export interface Commands {
   "window.is_resizable"(): boolean
   /** Returns what is known about the page's own window. */
   "window.is_visible"(): boolean
+  /** Returns what the user would lose with these tabs and panes, in sentences. Without any, it's what they
+   *  would lose if the vault were locked. */
+  "window.losses"(args?: { tabIds?: string[] | null }): string[]
   "window.minimize"(): null
   "window.monitor_from_point"(args: { point: Point }): Monitor | null
   /** Tells in a sentence which unsaved input the pages would lose, so that the user is asked before vostel
@@ -658,9 +661,6 @@ export interface Events {
   [id: `ssh-key-found-${string}`]: KeyFound
   "ssh-secret-wanted": SecretWanted
   "ssh-session-log": SessionLogStatus
-  /** The sessions of terminals in which a program is running that closing them would stop. Sent to each new
-   *  listener immediately. */
-  "ssh-sessions-running": string[]
   /** All tunnels, not only those that changed. */
   "tunnels-changed": TunnelRecord[]
   [id: `ws-proxy-closed-${string}`]: WebSocketEnd

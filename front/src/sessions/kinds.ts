@@ -1,16 +1,11 @@
 import type { ComponentType } from "react"
 
 import type { SessionTab, TabType } from "../backend"
-import { plain } from "../ui/text"
-import { runs } from "../workspace/running"
 import { Welcome } from "./Welcome"
 import { EditorPane } from "./editor/EditorPane"
-import { endEditor, saveChanges, savingNow, unsavedChanges } from "./editor/editors"
+import { endEditor, isUnsaved, saveChanges, savingNow } from "./editor/editors"
 import { FilesPane } from "./files/FilesPane"
-import { openCopiesOf } from "./files/openCopies"
-import { changesOf } from "./files/lists"
 import { endFiles } from "./files/sessions"
-import { transfersOf } from "./files/transfers"
 import { TerminalPane } from "./terminal/TerminalPane"
 import { endSession } from "./terminal/terminals"
 
@@ -28,9 +23,9 @@ interface Kind {
   Pane: ComponentType<PaneProps>
   /** The word beside the name in a tab; none for terminals. */
   word?: string
-  /** Returns a sentence on what would be lost if the pane were closed now. */
-  loss?: (tab: SessionTab) => string | undefined
-  /** Saves what would be lost. Returns whether that worked. */
+  /** Whether `save` would change anything. */
+  isUnsaved?: (tab: SessionTab) => boolean
+  /** Returns whether saving worked. */
   save?: (tab: SessionTab) => Promise<boolean>
   /** Returns the save that is under way, unless it waits for an answer. */
   savingNow?: (tab: SessionTab) => Promise<unknown> | undefined
@@ -38,19 +33,13 @@ interface Kind {
   end?: (tab: SessionTab) => unknown
 }
 
-const runningProgram = (tab: SessionTab) =>
-  runs(tab) ? `The program running on ${plain(tab.title)} will be stopped.` : undefined
-
-const workOnFiles = (tab: SessionTab) =>
-  [transfersOf(tab), changesOf(tab), openCopiesOf(tab)].filter(Boolean).join(" ") || undefined
-
 /** The types of tabs and panes, with what each one shows. */
 export const kinds: Partial<Record<TabType, Kind>> = {
-  ssh: { Pane: TerminalPane, loss: runningProgram, end: endSession },
-  sftp: { Pane: FilesPane, word: "files", loss: workOnFiles, end: endFiles },
+  ssh: { Pane: TerminalPane, end: endSession },
+  sftp: { Pane: FilesPane, word: "files", end: endFiles },
   "file-editor": {
     Pane: EditorPane,
-    loss: unsavedChanges,
+    isUnsaved,
     save: saveChanges,
     savingNow,
     end: endEditor,

@@ -1,7 +1,7 @@
 import { call } from "../backend"
 import { RecoveryWords } from "../start/RecoveryWords"
 import { answerRecoveryKey, refreshVaults, useVault } from "../start/store"
-import { closeQuestion, openQuestion, useQuestions } from "../ui/questions"
+import { closeQuestion, openQuestion } from "../ui/questions"
 import { until } from "../ui/stores"
 
 const id = "new-recovery-key"
@@ -31,8 +31,3 @@ export async function showUnsavedRecoveryKey(userId: string) {
   const words = await call("vault.unsaved_recovery_key", { userId }).catch(() => null) // it was just locked
   if (words) showRecoveryKey(userId, words)
 }
-
-/** What would be lost if the vault were locked now, in a sentence. */
-export const lossOfRecoveryKey = () =>
-  useQuestions.getState().questions.some((question) => question.id === id) &&
-  "The new recovery key won’t be shown again."

@@ -1,7 +1,7 @@
 import { expect, test, vi } from "vitest"
 
 import { bridge } from "../../stand-in/backend"
-import { lossOfPanels, pagePanel } from "./pagePanel"
+import { pagePanel } from "./pagePanel"
 import { decline } from "./questions"
 
 test("the back end knows what would be lost with the pages’ panels, until it’s saved or discarded", () => {
@@ -10,10 +10,10 @@ test("the back end knows what would be lost with the pages’ panels, until it�
   const once = "The access key for Laptop won’t be shown again."
   keys!.show("a new key")
   keys!.use.getState().input.change()
-  expect(lossOfPanels()).toBe("Your unsaved changes on the Keys page will be lost.")
+  const changes = "Your unsaved changes on the Keys page will be lost."
+  expect(invoke).toHaveBeenLastCalledWith("window.note_input", { loss: changes })
   agents!.show("an access key", { title: "Hide access key?", text: once, yes: "Hide" })
-  const loss = `Your unsaved changes on the Keys page will be lost. ${once}`
-  expect(invoke).toHaveBeenLastCalledWith("window.note_input", { loss })
+  expect(invoke).toHaveBeenLastCalledWith("window.note_input", { loss: `${changes} ${once}` })
   for (const panel of [keys, agents]) panel!.use.getState().close()
   expect(invoke).toHaveBeenLastCalledWith("window.note_input", { loss: "" })
 })

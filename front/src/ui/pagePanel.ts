@@ -42,11 +42,11 @@ export type PanelContent = (close: () => void) => ReactNode
 /** What the pages' panels contain, by the names of the pages. */
 const inputs = new Map<string, PanelInput>()
 
-/** Returns what would be lost if the vault were locked now, in sentences for the user; empty if nothing. */
-export const lossOfPanels = () => [...inputs.values()].flatMap(({ loss }) => loss ?? []).join(" ")
-
-/** Tells the back end, which asks the user before the program ends. */
-export const noteInput = () => void call("window.note_input", { loss: lossOfPanels() }).catch(() => {})
+/** Tells the back end what would be lost, so that the user is asked before the vault is locked or the program ends. */
+export function noteInput() {
+  const losses = [...inputs.values()].flatMap(({ loss }) => loss ?? [])
+  call("window.note_input", { loss: losses.join(" ") }).catch(() => {})
+}
 
 interface PagePanel<Shown> {
   /** Null while it's closed. */

@@ -30,7 +30,6 @@ import { lockVault } from "./lockVault"
 import { hearDrags } from "./drag"
 import { followHomeRequests } from "../vault/home"
 import { followKeys } from "./keys"
-import { followRunning } from "../workspace/running"
 import { followWorkspace, useWorkspace, windowIn, windowTitle } from "../workspace/workspace"
 
 /** The window while a vault is open. Shows home or a tab. */
@@ -50,7 +49,6 @@ export function OpenVault({ userId }: { userId: string }) {
     const stops = [
       followWorkspace(),
       followTerminals(),
-      followRunning(),
       followFiles(),
       followEditors(),
       followTransfers(),

@@ -1,21 +1,18 @@
 import { thisWindow } from "../backend"
 import { holdKeys } from "../ui/heldKeys"
-import { lossOfPanels } from "../ui/pagePanel"
 import { ask } from "../ui/questions"
 import { countedAll } from "../ui/text"
 import { useForwards } from "../sessions/forwards/store"
-import { lossOfRecoveryKey } from "../settings/newRecoveryKey"
 import { lock } from "../start/store"
 import { askMainWindow } from "../vault/home"
 import { useWorkspace } from "../workspace/workspace"
-import { lossesOf, savesIn } from "./tabActions"
+import { lossesWith, savesIn } from "./tabActions"
 
 /** In milliseconds. After that, a file whose save is under way counts as unsaved: its host may never respond. */
 const patience = 5000
 
-/** Returns the ids of the tabs and panes that would lose something now. */
-const losing = () =>
-  Object.values(useWorkspace.getState().tabs).flatMap((tab) => (lossesOf([tab]).length ? tab.id : []))
+const unsaved = () =>
+  Object.values(useWorkspace.getState().tabs).flatMap(({ id, unsaved }) => (unsaved ? id : []))
 
 /** Locks the vault, which closes all sessions. */
 export async function lockVault() {
@@ -29,15 +26,10 @@ export async function lockVault() {
   const sessions = tabs.filter((tab) => tab.status === "connected" && tab.hostId).length
   const forwards = useForwards.getState().tunnels.flatMap(({ forwards }) => forwards).length
   const open = countedAll([sessions, "session"], [forwards, "port forward"])
-  const losses = [
-    open && `${open} will be closed.`,
-    ...lossesOf(tabs),
-    lossOfPanels(),
-    lossOfRecoveryKey(),
-  ].filter((loss) => !!loss)
-  const told = new Set(losing())
+  const told = unsaved()
+  const losses = [...(open ? [`${open} will be closed.`] : []), ...(await lossesWith())]
   if (losses.length && !(await ask({ title: "Lock vault?", text: losses.join(" "), yes: "Lock" }))) return
   // The user may have gone on working in another window while the question was open.
-  if (losing().some((id) => !told.has(id))) return lockVault()
+  if (unsaved().some((id) => !told.includes(id))) return lockVault()
   await holdKeys(lock())
 }

@@ -43,10 +43,11 @@ export const newTab = () => openTab(blankTab)
 const names = (tabs: SessionTab[]) => [...new Set(tabs.map((tab) => plain(tab.title)))].join(", ")
 const tabsOf = (ids: string[]) => ids.flatMap((id) => tabNow(id) ?? [])
 
-/** Returns sentences on what would be lost if the panes were closed. */
-export const lossesOf = (panes: SessionTab[]) => [
-  ...new Set(panes.flatMap((pane) => kinds[pane.type]?.loss?.(pane) ?? [])),
-]
+/** Returns sentences on what would be lost if these panes were closed, or without any, if the vault were locked. */
+export async function lossesWith(panes?: SessionTab[]) {
+  const losses = await holdKeys(call("window.losses", panes && { tabIds: panes.map(({ id }) => id) }))
+  return losses.map((loss) => plain(loss, 1000))
+}
 
 /** Returns this window's saves that are under way in the panes. */
 export const savesIn = (panes: SessionTab[]) =>
@@ -54,9 +55,9 @@ export const savesIn = (panes: SessionTab[]) =>
 
 /** Asks the user to confirm if closing the panes would lose something. If saving fails, they stay open. */
 async function mayEnd(panes: SessionTab[]): Promise<boolean> {
-  const losses = lossesOf(panes)
+  const losses = await lossesWith(panes)
   if (!losses.length) return true
-  const unsaved = panes.filter((pane) => kinds[pane.type]?.save && lossesOf([pane]).length)
+  const unsaved = panes.filter((pane) => kinds[pane.type]?.isUnsaved?.(pane))
   const save = async () => {
     const saved = await Promise.all(unsaved.map((pane) => kinds[pane.type]!.save!(pane)))
     return saved.every(Boolean)
@@ -92,7 +93,7 @@ export async function closeTab(id: string) {
     closing.add(id)
     await showNext()
     await Promise.allSettled(saves)
-    if (!closing.delete(id) || lossesOf(panes).length) return void going.delete(id)
+    if (!closing.delete(id) || (await lossesWith(panes)).length) return void going.delete(id)
   } else if (!(await mayEnd(panes))) return
   await showNext()
   await call("session_close_tab", { tabId: id })

@@ -92,9 +92,6 @@ const bridge::EventOf<record::Nullable<SessionEnd>> disconnected("ssh-disconnect
 /// An empty one means that output was left out because the page was too slow. The page then loads the
 /// history.
 const bridge::EventOf<Bytes> output_of("ssh-data-");
-/// The sessions of terminals in which a program is running that closing them would stop. Sent to each new
-/// listener immediately.
-const bridge::EventOf<std::set<std::string>> running("ssh-sessions-running");
 
 /// Adds the carriage returns that a terminal would have added to a program's output.
 Bytes with_line_starts(ByteView output) {
@@ -128,7 +125,6 @@ Task<> Terminals::follow(ReservedId reserved, std::shared_ptr<Terminal> terminal
   send_backlog(id, *terminal);
   for (auto& watcher : watchers_)
     if (watcher.ended) watcher.ended(id, end);
-  note_program(id, false);
   co_await logs_.close_session_log_entry(id);
   if (!terminal->is_open()) end.reset();
   if (end) {
@@ -183,7 +179,6 @@ Task<std::optional<wire::ssh::Result<wire::ssh::ChannelEvent>>> Terminals::next_
 void Terminals::pass_on(const std::string& session_id, Terminal& terminal, Bytes output) {
   terminal.note_response();
   terminal.history().push(output);
-  note_program(session_id, terminal.history().modes().program_runs());
   for (auto& watcher : watchers_)
     if (watcher.printed) watcher.printed(session_id, output);
   print(session_id, terminal, std::move(output));
@@ -237,11 +232,6 @@ Task<> Terminals::watch_host(const std::string& session_id, Terminal& terminal) 
 void Terminals::note_failure(const std::string& session_id, const Error& why) const {
   for (auto& watcher : watchers_)
     if (watcher.failed) watcher.failed(session_id, why);
-}
-
-void Terminals::note_program(const std::string& session_id, bool runs) {
-  bool changed = runs ? busy_.insert(session_id).second : busy_.erase(session_id) > 0;
-  if (changed && scope_.is_open()) busy_told_ = events_.emit_standing(running(), busy_);
 }
 
 void Terminals::keep(const std::string& session_id, Terminal& terminal, const SessionEnd& end) {

@@ -23,7 +23,6 @@ struct SessionHistory {
 /// terminals that ended without being closed by the user. Belongs to one account and is closed with it.
 ///
 /// A shell's output reaches the page as "ssh-data-ID", its end as "ssh-disconnected-ID".
-/// "ssh-sessions-running" lists the terminals in which a program runs.
 class Terminals {
  public:
   Terminals(account::Scope& scope, const bridge::Events& events, Sessions& sessions, SessionLogRegistry& logs,
@@ -63,11 +62,9 @@ class Terminals {
   /// Deletes the history of an ended terminal. Returns false if there is none.
   bool forget(const std::string& session_id);
 
-  void close() { ended_.clear(), busy_told_.reset(); }
+  void close() { ended_.clear(); }
 
  private:
-  /// Tells the pages when programs start and end; see TerminalModes::program_runs().
-  void note_program(const std::string& session_id, bool runs);
   struct Ended {
     std::string session_id;
     OutputHistory history;
@@ -101,8 +98,6 @@ class Terminals {
   const platform::NetworkWatch& network_;
   std::vector<Watcher> watchers_;
   std::deque<Ended> ended_;  ///< the oldest first
-  std::set<std::string> busy_;
-  bridge::Events::Standing busy_told_;
 };
 
 }  // namespace vostel::sessions

@@ -201,14 +201,6 @@ TEST_F(Terminals, BeginTheirHistoryWithTheOutputOfTheSessionThatTheyReplace) {
   EXPECT_THAT(history(), testing::Not(HasSubstr("former")));
 }
 
-TEST_F(Terminals, ReportWhenProgramsStartAndEnd) {
-  connect("s1");
-  type("s1", "printf '\\033[?1049h'; read line; printf '\\033[?1049l'; exit\r");
-  EXPECT_EQ(backend.next_payload("ssh-sessions-running"), json::array{"s1"});
-  type("s1", "\r");
-  EXPECT_EQ(backend.next_payload("ssh-sessions-running"), json::array());
-}
-
 TEST_F(Terminals, ShowThatTheirHostDoesntRespondUntilItDoes) {
   connect("s1");
   backend.call("session_create_tab", {{"config",

@@ -297,11 +297,9 @@ function mayReplace(pane: string, theirs: FileEntry) {
   )
 }
 
-export function unsavedChanges({ id, unsaved, title }: SessionTab) {
+export function isUnsaved({ id, unsaved }: SessionTab) {
   const editor = editors.get(id)
-  // The tab learns of each change a little later.
-  const hasAny = editor?.loaded ? editor.unsaved : unsaved
-  return hasAny ? `Your unsaved changes to ${plain(title)} will be lost.` : undefined
+  return editor?.loaded ? editor.unsaved : unsaved // the tab learns of each change a little later
 }
 
 /** Returns the save that is under way, unless it waits for an answer. */

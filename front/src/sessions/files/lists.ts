@@ -1,7 +1,5 @@
 import { type SessionTab, call } from "../../backend"
 import { shared } from "../../ui/shared"
-import { plainName } from "../../ui/paths"
-import { plain } from "../../ui/text"
 import { changeTab, storeByPane, tabNow } from "../../workspace/workspace"
 import { Folder } from "./folder"
 import { resolvePath } from "./typedPath"
@@ -43,13 +41,6 @@ export function listsOf(pane: string): Lists {
   lists.set(pane, made)
   beginLocal(made.local, tabNow(pane)?.metadata.localCurrentDirectory)
   return made
-}
-
-/** Returns a sentence on the deletion or move that closing a tab would stop. */
-export function changesOf({ id, title }: SessionTab) {
-  const remote = lists.get(id)?.remote
-  if (!remote?.canStop) return undefined
-  return `${plainName(remote.now.doing!)} on ${plain(title)} will be stopped.`
 }
 
 /** Opens the first folder that can be read. */

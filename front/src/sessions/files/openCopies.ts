@@ -1,10 +1,9 @@
 import { useEffect } from "react"
 import { create } from "zustand"
 
-import { type SessionTab, type WatchedCopy, call, on } from "../../backend"
+import { type WatchedCopy, call, on } from "../../backend"
 import { nameOf, plainName } from "../../ui/paths"
 import { ask } from "../../ui/questions"
-import { programName } from "./ChooseProgram"
 import { isSkipped } from "./transferTally"
 
 /** By file session id. */
@@ -22,16 +21,6 @@ export function useOpenCopies(sessionId: string) {
     return on("sftp://file-watcher-stopped", load)
   }, [sessionId])
   return useCopies((copies) => copies[sessionId]) ?? none
-}
-
-/** Returns a sentence on the programs whose changes wouldn't reach the host if a tab were closed. */
-export function openCopiesOf({ sftpSessionId }: SessionTab) {
-  const [first, ...others] = useCopies.getState()[sftpSessionId ?? ""] ?? none
-  if (!first) return undefined
-  const what = others.length ? `${others.length + 1} files` : plainName(nameOf(first.remotePath))
-  // A program that is already running takes over a file, and nobody learns when it closes it.
-  const where = others.length ? "other programs" : programName(first.programPath)
-  return `${what} may still be open in ${where}. Changes that you save there will no longer be uploaded.`
 }
 
 /** Returns whether the last change of a copy hasn't reached the host yet. */

@@ -11,7 +11,7 @@ import {
 } from "../../backend"
 import type { StateName } from "../../ui/State"
 import { watch } from "../../ui/stores"
-import { counted, plain } from "../../ui/text"
+import { counted } from "../../ui/text"
 import { useWorkspace, windowNow } from "../../workspace/workspace"
 import { followCopies } from "./openWith"
 import { type Row, Tally } from "./transferTally"
@@ -196,13 +196,4 @@ export function newsOf(all: readonly Tally[]): string {
   }
   const failed = rows.filter(({ load }) => load.state === "failed").length
   return failed ? `failed:${failed} failed` : ""
-}
-
-/** Returns a sentence on the transfers that closing a tab would stop. */
-export function transfersOf({ sftpSessionId, title }: SessionTab) {
-  const rows = unfinishedIn(sftpSessionId ?? "")
-  if (!rows.length) return undefined
-  const directions = new Set(rows.map(({ load }) => load.direction))
-  const way = directions.size > 1 ? "with" : directions.has("upload") ? "to" : "from"
-  return `${counted(rows.length, "transfer")} ${way} ${plain(title)} will be stopped.`
 }
