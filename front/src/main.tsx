@@ -10,7 +10,7 @@ import "./ui/base.css"
 import { start, useVault } from "./start/store"
 
 /** The least time between two reloads after errors, in milliseconds. */
-const rest = 10_000
+const reloadInterval = 10_000
 
 /** Reloads the page after an error that has emptied it: the window couldn't even be closed. */
 async function drawAnew(error: unknown) {
@@ -21,7 +21,7 @@ async function drawAnew(error: unknown) {
     sessionStorage.setItem("drawn-anew", "yes")
     location.reload()
   }
-  setTimeout(reload, isAgain ? rest - performance.now() : 0) // which began with the last reload
+  setTimeout(reload, isAgain ? reloadInterval - performance.now() : 0) // which began with the last reload
 }
 
 watchKeyboard()

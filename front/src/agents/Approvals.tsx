@@ -61,12 +61,12 @@ function useMoveGuard(ids: (string | undefined)[]) {
 }
 
 /** The most requests to list. More must not cover what the user is doing. */
-const most = 3
+const mostListedRequests = 3
 
 /** The requests after the first one, in one line each. `open` are those that the user can deny together. */
 function Others({ others, open }: { others: Approval[]; open: Approval[] }) {
   const { run, busy } = useAction()
-  const rest = others.length - most
+  const rest = others.length - mostListedRequests
   const ids = open.map(({ id }) => id)
   // Some of them may have been answered or have expired in the meantime.
   const deny = () =>
@@ -76,7 +76,7 @@ function Others({ others, open }: { others: Approval[]; open: Approval[] }) {
   return (
     <div className="question others">
       <ul>
-        {others.slice(0, most).map((approval) => (
+        {others.slice(0, mostListedRequests).map((approval) => (
           <li key={approval.id}>
             {titleOf(approval)}: <code>{plain(approval.detail, 80)}</code>
           </li>

@@ -7,7 +7,7 @@ import { plain } from "../ui/text"
 export const linesOf = (rules: string) => rules.split("\n").filter((rule) => rule.trim())
 
 /** In milliseconds since the last key press. */
-const pause = 300
+const ruleCheckDelay = 300
 
 /** The field for allowed commands. Shows an error for those that can't be a rule. */
 export function Rules({ value, change }: { value: string; change: (value: string) => void }) {
@@ -25,7 +25,7 @@ export function Rules({ value, change }: { value: string; change: (value: string
       )
       if (current) setRefusal(answers.find(Boolean) ?? "")
     }
-    const waiting = setTimeout(check, pause)
+    const waiting = setTimeout(check, ruleCheckDelay)
     return () => {
       current = false
       clearTimeout(waiting)

@@ -6,7 +6,7 @@ import { forgetAgents, useAgents } from "./store"
 import { followHosts } from "./sendHosts"
 
 /** In milliseconds. Limits how often the page updates, however much agents do. */
-const pause = 250
+const agentUpdateInterval = 250
 
 /** Keeps the state of agents up to date and handles their requests, until the returned function is called. */
 export function followAgents() {
@@ -19,7 +19,7 @@ export function followAgents() {
     )
     if (ended) return
     useAgents.setState(news)
-    await new Promise((resolve) => setTimeout(resolve, pause))
+    await new Promise((resolve) => setTimeout(resolve, agentUpdateInterval))
   })
   const stops = [
     on("agents://changed", refresh),

@@ -41,7 +41,7 @@ const ofAnyLanguage = (text: string) =>
   )
 
 /** The most parts that can be marked without a delay. No command that is safe to allow has more. */
-const most = 2000
+const mostMarkedParts = 2000
 
 /** Splits a text into parts that look different. `keys` are the positions of the signs of keys in it. Commands and paths
  *  are hardly ever in another language than the names of programs; the content of files may be. */
@@ -74,12 +74,12 @@ export function reachesHistory(parts: Part[]) {
 
 /** Joins the parts beyond the limit into a single one. */
 export const drawable = (parts: Part[]): Part[] =>
-  parts.length > most
+  parts.length > mostMarkedParts
     ? [
-        ...parts.slice(0, most),
+        ...parts.slice(0, mostMarkedParts),
         {
           text: parts
-            .slice(most)
+            .slice(mostMarkedParts)
             .map(({ text }) => text)
             .join(""),
           is: "plain",

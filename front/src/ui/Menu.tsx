@@ -4,6 +4,7 @@ import { create } from "zustand"
 import { type Action, actionsAt } from "./actions"
 import { giveKeyboard, useKeyboardAfter } from "./keyboard"
 import { perform } from "./questions"
+import { typingPause } from "./surprise"
 import { folded } from "./text"
 import "./Menu.css"
 
@@ -47,9 +48,6 @@ const steps: Record<string, (index: number, count: number) => number> = {
   End: (_, count) => count - 1,
 }
 
-/** The longest pause between two letters of a word, in milliseconds. */
-const rest = 1000
-
 /** Returns the line that begins with what was typed. The same letter again leads to the next line with it. */
 function lineWith(typed: string, lines: readonly HTMLElement[], at: number) {
   const isRepeated = new Set(typed).size === 1
@@ -90,7 +88,7 @@ function Lines({ groups, x, y, above = y, endsThere }: Shown) {
     const lines = [...menu.current!.querySelectorAll("button")]
     const at = lines.indexOf(document.activeElement as HTMLButtonElement)
     const step = steps[event.key]
-    const before = event.timeStamp - typed.current.at < rest ? typed.current.text : ""
+    const before = event.timeStamp - typed.current.at < typingPause ? typed.current.text : ""
     if (step) lines[step(at, lines.length)]!.focus()
     else if (event.key === "Escape" || event.key === "Tab") closeMenu()
     else if (/^\S$/u.test(event.key) || (event.key === " " && before)) {

@@ -3,7 +3,7 @@
 
 import { call } from "../backend"
 import { takesEscape } from "./pointer"
-import { pause } from "./surprise"
+import { typingPause } from "./surprise"
 
 /** In milliseconds. After that, something must have failed, and a window that ignores all keys would be worse. */
 const longest = 5000
@@ -66,7 +66,7 @@ export function loseKeys() {
 }
 
 /** Returns for how many milliseconds keys are still discarded if the user presses none. */
-export const untilKeysArrive = () => lost + pause - performance.now()
+export const untilKeysArrive = () => lost + typingPause - performance.now()
 
 /** Recent mouse clicks, with the element that had the focus before each. The web view delivers keys one at a time, so a
  *  click can overtake a key that was pressed before it. That key still belongs to the old element. The same is true when
@@ -95,7 +95,7 @@ export function countKey(event: KeyboardEvent) {
 /** Must be the next listener after `countKey`. */
 export function holdKey(event: KeyboardEvent) {
   if (!event.isTrusted || (event.key === "Escape" && takesEscape())) return
-  if (event.timeStamp < lost + pause) {
+  if (event.timeStamp < lost + typingPause) {
     lost = Math.max(lost, event.timeStamp)
     event.preventDefault()
     event.stopImmediatePropagation()

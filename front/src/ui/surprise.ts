@@ -1,8 +1,8 @@
 /** In milliseconds. While typing or clicking, the user needs this long to notice that something has appeared or
  *  moved. */
 export const surprise = 500
-/** In milliseconds. Nobody pauses for this long in the middle of a line or a password. */
-export const pause = 1000
+/** In milliseconds. Nobody pauses for this long in the middle of a word, a line or a password. */
+export const typingPause = 1000
 /** Nobody types for this many milliseconds without a pause. */
 const longest = 10_000
 const presses = ["keydown", "keypress", "keyup", "mousedown", "mouseup", "click"]
@@ -11,7 +11,7 @@ const presses = ["keydown", "keypress", "keyup", "mousedown", "mouseup", "click"
 export class Attention {
   private lostUntil = -Infinity
 
-  /** Call it when something has appeared, and with `pause` for text that is typed where it means nothing. */
+  /** Call it when something has appeared, and with `typingPause` for text that is typed where it means nothing. */
   lose(time = surprise) {
     this.lostUntil = Math.max(this.lostUntil, performance.now() + time)
   }
@@ -49,7 +49,7 @@ export function guard(element: HTMLElement | null, { cameByItself, isKnown, miss
     const age = performance.now() - shown
     const isKey = event instanceof KeyboardEvent
     const isStruck = isKey && event.type === "keydown"
-    if (isStruck && isText(event) && (event.target as Element).matches(pressable)) attention.lose(pause)
+    if (isStruck && isText(event) && (event.target as Element).matches(pressable)) attention.lose(typingPause)
     const early = isKey ? attention.isLost : age < surprise
     if (isStruck) {
       held = early || (held && event.repeat)

@@ -79,7 +79,7 @@ async function doing(what: string, act: () => Promise<void>) {
 
 const minute = 60_000
 /** How often vostel looks whether a check is due. A timer for a whole day would stop while the computer sleeps. */
-const pause = minute / 2
+const updateDueInterval = minute / 2
 /** The first check waits until this release has proved that it works, which takes a minute. An update that is found
  *  earlier would replace what is needed to go back from this release. */
 const trial = 2 * minute
@@ -98,7 +98,7 @@ export function followReleases() {
       useUpdates.setState({ failed: String(reason) })
     })
   }
-  const timer = setInterval(checkIfDue, pause)
+  const timer = setInterval(checkIfDue, updateDueInterval)
   return () => clearInterval(timer)
 }
 

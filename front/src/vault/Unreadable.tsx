@@ -17,7 +17,7 @@ const names = {
 /** "unreadable host key" */
 export const nameOfUnreadable = ({ kind }: Unreadable) => `unreadable ${names[kind]}`
 
-const most = 5
+const mostUnreadableShown = 5
 
 interface UnreadableEntriesProps {
   entries: readonly Unreadable[]
@@ -39,7 +39,7 @@ export function UnreadableEntries({ entries, deleted }: UnreadableEntriesProps) 
   }
   return (
     <div role="alert">
-      {entries.slice(0, most).map((entry) => (
+      {entries.slice(0, mostUnreadableShown).map((entry) => (
         <div key={entry.id} className="line">
           <span title={plain(entry.reason)}>
             <b>Unreadable {names[entry.kind]}</b> {plain(entry.reason)}
@@ -53,7 +53,9 @@ export function UnreadableEntries({ entries, deleted }: UnreadableEntriesProps) 
           </button>
         </div>
       ))}
-      {entries.length > most && <p>{entries.length - most} more can’t be opened.</p>}
+      {entries.length > mostUnreadableShown && (
+        <p>{entries.length - mostUnreadableShown} more can’t be opened.</p>
+      )}
       {error && <p>{error}</p>}
     </div>
   )

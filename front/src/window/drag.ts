@@ -37,7 +37,7 @@ function indexAt(x: number, except: string): number {
 }
 
 /** In milliseconds: the time between two looks whether another window covers this one. */
-const pause = 100
+const coverCheckInterval = 100
 
 /** Drags a tab: along the strip, over the panes of another tab, or out of the window. There, and over other windows of
  *  vostel, the back end goes on with it. `ended` is called when the page no longer does. */
@@ -79,7 +79,7 @@ export async function pressTab(tab: SessionTab, press: Press<HTMLElement>, ended
   const lookForWindow = oneAtATime(async () => {
     const event = dragged!
     if ((await isCovered(event)) && !isOver) await leave(event)
-    else await new Promise((resolve) => setTimeout(resolve, pause))
+    else await new Promise((resolve) => setTimeout(resolve, coverCheckInterval))
   })
   const move = (event: MouseEvent) => {
     const { clientX: x, clientY: y } = event

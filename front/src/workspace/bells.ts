@@ -7,15 +7,15 @@ import { tabOf, windowNow } from "./workspace"
 export const useBells = create<{ rung: readonly string[] }>(() => ({ rung: [] }))
 
 /** In milliseconds. A program may ring as fast as it prints. */
-const pause = 1000
-let called = -pause
+const bellInterval = 1000
+let called = -bellInterval
 
 /** The terminal of a pane rings the bell. */
 export function ring(pane: string) {
   const { rung } = useBells.getState()
   if (tabOf(pane) !== windowNow().activeTabId && !rung.includes(pane))
     useBells.setState({ rung: [...rung, pane] })
-  if (performance.now() - called < pause) return
+  if (performance.now() - called < bellInterval) return
   called = performance.now()
   call("window.ask_for_attention")
 }

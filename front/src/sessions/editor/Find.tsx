@@ -28,7 +28,7 @@ interface FindProps {
 }
 
 /** The most matches to count. */
-const most = 999
+const mostCountedMatches = 999
 
 /** Returns the number of matches, and that of the selected one among them. */
 function count({ state }: EditorView) {
@@ -38,19 +38,19 @@ function count({ state }: EditorView) {
   let at = 0
   if (!query.valid) return { all, at }
   const cursor = query.getCursor(state)
-  for (let found = cursor.next(); !found.done && all <= most; found = cursor.next()) {
+  for (let found = cursor.next(); !found.done && all <= mostCountedMatches; found = cursor.next()) {
     all++
     if (found.value.from <= from) at = all
   }
   return { all, at }
 }
 
-const amount = (all: number) => (all > most ? `${most}+` : String(all))
+const amount = (all: number) => (all > mostCountedMatches ? `${mostCountedMatches}+` : String(all))
 
 function position(view: EditorView): string {
   const { all, at } = count(view)
   if (!all) return "No results"
-  return all > most ? amount(all) : `${at || 1} of ${all}`
+  return all > mostCountedMatches ? amount(all) : `${at || 1} of ${all}`
 }
 
 /** Finds and replaces text in a file. */

@@ -19,7 +19,7 @@ interface AffectedFilesProps {
   owner: Owner
 }
 
-const most = 6
+const mostFilesListed = 6
 
 const things = (entries: readonly FileEntry[]) => {
   const folders = entries.filter(({ isDir }) => isDir).length
@@ -48,12 +48,14 @@ export function AffectedFiles({
         <Path entry={entries[0]!} withContents={withContents} />
       ) : (
         <ul>
-          {entries.slice(0, most).map((entry) => (
+          {entries.slice(0, mostFilesListed).map((entry) => (
             <li key={entry.path}>
               <Path entry={entry} withContents={withContents} />
             </li>
           ))}
-          {entries.length > most && <li className="quiet">and {entries.length - most} more</li>}
+          {entries.length > mostFilesListed && (
+            <li className="quiet">and {entries.length - mostFilesListed} more</li>
+          )}
         </ul>
       )}
     </div>

@@ -2,6 +2,7 @@ import { create } from "zustand"
 
 import { type ArchiveAbilities, type FileEntry, kindOf } from "../../backend"
 import { folderOf, inFolder, nameOf } from "../../ui/paths"
+import { typingPause } from "../../ui/surprise"
 import { inBrief } from "../../ui/text"
 import { type Choice, choose, find, goTo, kept, noChoice, toggle } from "../../ui/choice"
 import { type Order, arranged, byName, showHidden, useHidden } from "./order"
@@ -61,8 +62,8 @@ const nothing: Shown = {
   typed: null,
 }
 
-/** The longest pause between two letters of a name, in milliseconds. */
-const rest = 1000
+/** In milliseconds. Most folders open sooner, and a message would only flicker. */
+const openingDelay = 500
 /** How long to wait before showing new files, in milliseconds, so that those that follow are shown together with
  *  them. */
 const soon = 300
@@ -223,7 +224,7 @@ export class Folder {
   private announce(path: string, isCurrent: () => boolean) {
     const patience = setTimeout(() => {
       if (isCurrent() && !this.now.doing) this.use.setState({ doing: opening(path) })
-    }, rest / 2)
+    }, openingDelay)
     return () => {
       clearTimeout(patience)
       if (this.now.doing === opening(path)) this.use.setState({ doing: null })
@@ -388,7 +389,7 @@ export class Folder {
    *  that matched stays current. */
   type(letter: string, now = performance.now()) {
     const { choice, typed } = this.now
-    const before = typed && now - this.typedAt < rest ? typed.text : ""
+    const before = typed && now - this.typedAt < typingPause ? typed.text : ""
     if (letter === " " && !before) return choice.at !== null && this.choose(toggle(choice, choice.at))
     const text = before + letter
     const name = find(this.rows(), choice.at, text)
@@ -407,7 +408,7 @@ export class Folder {
 
   private typeOn(text: string, isFound: boolean, now: number) {
     clearTimeout(this.typingEnds)
-    this.typingEnds = setTimeout(() => this.endTyping(), rest)
+    this.typingEnds = setTimeout(() => this.endTyping(), typingPause)
     this.typedAt = now
     this.use.setState({ typed: { text, isFound } })
   }

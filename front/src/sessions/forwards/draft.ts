@@ -19,7 +19,8 @@ export const blankForward: ForwardDraft = {
   localPort: null,
 }
 
-const most = 32
+/** The back end runs no more for one host. */
+const mostForwards = 32
 
 /** Ports below this one need administrator rights. */
 const firstFreePort = 1024
@@ -68,6 +69,6 @@ export function specOf(
   const same = others.find((other) => other.localPort === localPort)
   if (same)
     throw `${addressHere(same)} is already used by ${same.name ? plain(same.name) : "another port forward"}.`
-  if (others.length >= most) throw `A host can forward at most ${most} ports at once.`
+  if (others.length >= mostForwards) throw `A host can forward at most ${mostForwards} ports at once.`
   return { id, ...(name && { name }), localPort, targetHost, targetPort }
 }

@@ -15,7 +15,7 @@ export const find = (pane: string) =>
 export const useIsFinding = (pane: string) => useSought((all) => !!all[pane])
 
 /** In milliseconds. Highlighting matches all over the screen takes long, so it waits for a pause in typing. */
-const pause = 100
+const highlightDelay = 100
 
 function sayCount({ at, of }: Found) {
   if (!of) return "No results"
@@ -38,7 +38,7 @@ export function Find({ pane }: { pane: string }) {
     useSought.setState({ [pane]: { text, isAsked: false } })
   }, [isAsked])
   useEffect(() => {
-    const later = setTimeout(() => setMarked(text), pause)
+    const later = setTimeout(() => setMarked(text), highlightDelay)
     return () => clearTimeout(later)
   }, [text])
   useEffect(() => search.follow(marked, setFound), [search, marked])

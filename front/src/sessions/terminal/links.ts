@@ -4,8 +4,10 @@ import type { Terminal } from "@xterm/xterm"
 import { call } from "../../backend"
 import { plain } from "../../ui/text"
 
-const most = 2000
-export const mayOpen = (address: string) => address.length <= most && /^(https?:\/\/|mailto:)/i.test(address)
+/** In characters. Not all browsers accept longer ones. */
+const longestAddress = 2000
+export const mayOpen = (address: string) =>
+  address.length <= longestAddress && /^(https?:\/\/|mailto:)/i.test(address)
 
 export const openLink = (url: string) => call("opener.open_url", { url }).catch(() => {})
 
@@ -30,8 +32,8 @@ export function openLinks(terminal: Terminal): () => string {
   const hover = (_: MouseEvent, address: string) => {
     pointedAt = address
     label.textContent = mayOpen(address)
-      ? `${plain(address, most)} (Ctrl+click to open)`
-      : plain(address, most)
+      ? `${plain(address, longestAddress)} (Ctrl+click to open)`
+      : plain(address, longestAddress)
     terminal.element?.append(label)
   }
   const leave = () => {

@@ -6,7 +6,7 @@ import { paste as pasteHere, screenOf } from "./terminals"
 import { giveToAll, receiversOf } from "./typingInAll"
 
 /** The most characters to show. More would stop the page for seconds. */
-const most = 50_000
+const longestShownPaste = 50_000
 
 /** Pastes text into a terminal, and into all others that receive its input. Every paste goes through here. The user
  *  confirms text that a shell would run line by line. */
@@ -30,8 +30,8 @@ export function pasteInto(pane: string, pasted: string) {
         apart={{ label: "Paste", act: () => (close(), paste()) }}
       >
         <p className="quiet">The host may run each line as soon as it’s pasted.</p>
-        <pre>{text.slice(0, most)}</pre>
-        {text.length > most && <p className="quiet">Only the beginning is shown.</p>}
+        <pre>{text.slice(0, longestShownPaste)}</pre>
+        {text.length > longestShownPaste && <p className="quiet">Only the beginning is shown.</p>}
       </Question>
     ),
   })

@@ -13,7 +13,7 @@ interface Transcript {
 const portion = 500
 
 /** How many milliseconds the output must pause before matches are counted again. */
-const rest = 300
+const recountDelay = 300
 
 /** How to choose a match: the last one before the selection, the first one after it, or the one at the selection, for
  *  searching while the user types. */
@@ -71,7 +71,7 @@ export class Search {
     let later = 0
     const printed = this.terminal.onWriteParsed(() => {
       clearTimeout(later)
-      later = window.setTimeout(count, rest)
+      later = window.setTimeout(count, recountDelay)
     })
     const unmark = markAll(this.terminal, sought)
     return () => {

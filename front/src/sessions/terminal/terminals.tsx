@@ -3,7 +3,7 @@ import { closeQuestion, useQuestions } from "../../ui/questions"
 import { hostUsed } from "../../vault/hosts/changeHost"
 import { ring } from "../../workspace/bells"
 import { until, watch } from "../../ui/stores"
-import { Attention, pause } from "../../ui/surprise"
+import { Attention, typingPause } from "../../ui/surprise"
 import { changeTab, panesHere, tabNow, useWorkspace } from "../../workspace/workspace"
 import { connectAsOf, overridesFor } from "../connecting/connectAs"
 import { cancelConnecting } from "../connecting/connection"
@@ -20,7 +20,7 @@ const screens = new Map<string, Screen>()
 
 /** In milliseconds. While the user resizes a window, its size changes with each frame. Shells draw their prompt again for
  *  each size that they learn of, and erase other lines if it has changed again by then. */
-const rest = 100
+const resizeDelay = 100
 
 /** Returns the screen of a pane. The first call creates it and connects the pane. */
 export function screenOf(pane: string): Screen {
@@ -30,7 +30,7 @@ export function screenOf(pane: string): Screen {
   const resized = () => {
     clearTimeout(later)
     const tell = () => screens.get(pane) === screen && tellSize(pane)
-    later = setTimeout(tell, screen.isFullScreen() ? 0 : rest)
+    later = setTimeout(tell, screen.isFullScreen() ? 0 : resizeDelay)
   }
   const screen = new Screen({
     typed: (text) => isIgnored(text) || giveToAll(pane, text, (id) => typeInto(id, text)),
@@ -80,7 +80,7 @@ function typeInto(pane: string, text: string) {
     noteTyped(tab, text)
   } else if (status === "connecting" && text === "\x1b") cancelConnecting(sshSessionId!)
   else if (isConnecting(pane)) typedAhead.set(pane, (typedAhead.get(pane) ?? "") + text)
-  else if (text !== "\r") attentionTo(pane).lose(pause)
+  else if (text !== "\r") attentionTo(pane).lose(typingPause)
   else if (attentionTo(pane).isLost) attentionTo(pane).lose()
   else connect(pane)
 }

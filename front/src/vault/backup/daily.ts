@@ -24,7 +24,7 @@ const minute = 60_000
 /** The first backup waits, so that it doesn't slow down the start of the program. */
 const pauseAtStart = minute / 2
 /** How often vostel looks whether a backup is due. A timer for a whole day would stop while the computer sleeps. */
-const pause = minute
+const backupDueInterval = minute
 const pauseAfterFailure = 60 * minute
 
 /** Whether automatic backups are on and there is none from today. */
@@ -43,7 +43,7 @@ export function followBackups(userId: string) {
     await backUp(userId).catch(() => (failedAt = now))
   }
   const load = () => loadBackups(userId).catch((reason) => useBackups.setState({ failed: String(reason) }))
-  const timer = setInterval(backUpIfDue, pause)
+  const timer = setInterval(backUpIfDue, backupDueInterval)
   const first = setTimeout(backUpIfDue, pauseAtStart)
   load()
   return () => {

@@ -15,7 +15,8 @@ interface FindLineProps {
   autoFocus?: boolean
 }
 
-const most = 6
+/** More would cover the fields below. */
+const mostFoundLines = 6
 
 const lineId = (line: Line) => `found-${idOf(line)}`
 
@@ -29,7 +30,7 @@ export function FindLine({ label, placeholder, offers, choose, autoFocus }: Find
     () => (query.trim() ? foundLines(treeLines(hosts.values(), folders, new Set()), folders, query) : []),
     [hosts, folders, query],
   )
-  const found = all.filter(offers).slice(0, most)
+  const found = all.filter(offers).slice(0, mostFoundLines)
 
   const search = (query: string) => {
     setQuery(query)
