@@ -71,6 +71,32 @@ test("A list names the row that arrows have reached", async () => {
   expect(await app.run(`return ${row}.textContent`)).toContain("PostgreSQL")
 })
 
+test("Screen readers are told what changes, and how the focused field is called", async () => {
+  const announced = () => app.run<string>("return standIn.announced.splice(0).join()")
+  await goTo("Settings")
+  await app.press("Support screen readers")
+  await app.run("agentAsks('file')") // the focus stays where it is
+  await expect.poll(announced).toContain("nginx.conf")
+  await app.answer("Deny")
+
+  await goTo("Hosts")
+  await app.strike("web")
+  const label = "document.getElementById(document.activeElement.getAttribute('aria-labelledby'))"
+  expect(await app.run(`return ${label}.ariaLabel`)).toBe("Find a host")
+  await app.strike(keys.escape)
+
+  await app.press("web-1")
+  await app.sees("web-1")
+  await app.strike("x")
+  await app.run(`
+    const [tab] = Object.values((await __VOSTEL__.invoke("session_get_state")).tabs).filter(({ title }) => title === "web-1")
+    standIn.print(tab.sshSessionId, "3 packages can be upgraded\\r\\n")`)
+  await expect.poll(announced).toContain("3 packages can be upgraded")
+  await app.press("Home")
+  await goTo("Settings")
+  await app.press("Support screen readers")
+})
+
 test.each([
   ["web-1", "terminal"],
   ["Web servers", "terminal"],

@@ -5,6 +5,7 @@ import { createRoot } from "react-dom/client"
 import { App, loadPages } from "./App"
 import { call, on, thisWindow } from "./backend"
 import { watchKeyboard } from "./ui/keyboard"
+import { serveScreenReader } from "./ui/screenReader"
 import { applyThemeOutside } from "./ui/theme"
 import "./ui/base.css"
 import { start, useVault } from "./start/store"
@@ -25,6 +26,7 @@ async function drawAnew(error: unknown) {
 }
 
 watchKeyboard()
+serveScreenReader()
 createRoot(document.getElementById("root")!, { onUncaughtError: drawAnew }).render(<App />)
 
 // The window becomes visible once its first page is drawn with its own fonts, or after a short time in any case.

@@ -37,6 +37,8 @@ const vaults: (records.LocalVault & { password: string })[] = []
 
 const emit = (event: string, payload: unknown) => handlers.get(event)?.forEach((handler) => handler(payload))
 const pause = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms))
+/** What a screen reader would have spoken. */
+const announced: string[] = []
 const histories = new Map<string, string>()
 
 function print(sessionId: string, text: string) {
@@ -263,6 +265,8 @@ const answers: Answers = {
     vaults.find((vault) => vault.userId === userId)!.recoveryConfirmed = true
   },
   "vault.unsaved_recovery_key": () => null,
+  "window.announce": ({ text }) => void announced.push(text),
+  "window.has_screen_reader": () => false,
   "vault.forget_recovery_key": () => null,
   km_create_vault_entry: ({ payloadJson }) => seal(payloadJson),
   vm_update_entry: ({ input }) =>
@@ -475,5 +479,5 @@ Object.assign((globalThis.window ??= globalThis as never), {
   __VOSTEL__: bridge,
   __VOSTEL_ENVIRONMENT__: null,
   /** For the browser's console: simulates what the back end does without a command. */
-  standIn: { emit, print, end },
+  standIn: { emit, print, end, announced },
 })

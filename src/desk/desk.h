@@ -126,13 +126,16 @@ struct SavePlace {};  ///< saves the places of all windows now, not only when th
 struct Dark {  ///< a dark theme for what the toolkit draws: open lists and file dialogs, in all windows
   std::optional<bool> on;  ///< empty: like the rest of the desktop
 };
+struct Announce {  ///< a screen reader speaks the text
+  std::string text;
+};
 }  // namespace window
 
 using WindowRequest =
     std::variant<window::Show, window::Hide, window::StepAside, window::Focus, window::Attention,
                  window::Minimise, window::Unminimise, window::ToggleMaximise, window::Close, window::Destroy,
                  window::Drag, window::Restart, window::Move, window::Resize, window::StayOnTop,
-                 window::InTaskbar, window::SavePlace, window::Dark>;
+                 window::InTaskbar, window::SavePlace, window::Dark, window::Announce>;
 
 /// A question with buttons. Its window is blocked while it's open.
 struct Question {

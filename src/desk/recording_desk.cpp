@@ -30,6 +30,7 @@ struct InWords {
   std::string operator()(window::Dark dark) const {
     return !dark.on ? "as the desktop" : *dark.on ? "dark" : "light";
   }
+  std::string operator()(const window::Announce& news) const { return "announce " + news.text; }
 };
 
 template <class T>

@@ -4,6 +4,8 @@
 #include <array>
 
 #include "desk/places.h"
+#include "platform/screen_reader.h"
+#include "rt/threads.h"
 
 namespace vostel::desk {
 namespace {
@@ -18,6 +20,13 @@ void tell_own_window(Desk& desk, Caller caller) {
 void set_dark(Desk& desk, Caller caller, std::optional<bool> dark) {
   desk.tell(caller.window, window::Dark{dark});
 }
+
+/// Lets the user's screen reader speak a text. The web view doesn't tell it what changes on a page.
+void announce(Desk& desk, Caller caller, std::string text) {
+  desk.tell(caller.window, window::Announce{std::move(text)});
+}
+
+Task<bool> has_screen_reader() { return rt::run_blocking(platform::has_screen_reader); }
 
 /// Returns what is known about the page's own window.
 template <auto member>
@@ -203,6 +212,8 @@ void add_window_commands(bridge::Commands& commands) {
   commands.add("window.set_always_on_top", all_windows, set_always_on_top, {"alwaysOnTop"});
   commands.add("window.set_skip_taskbar", all_windows, set_skip_taskbar, {"skip"});
   commands.add("window.set_dark", all_windows, set_dark, {"dark"});
+  commands.add("window.announce", all_windows, announce, {"text"});
+  commands.add("window.has_screen_reader", all_windows, has_screen_reader);
   commands.add("window.is_visible", all_windows, own_window<&Window::visible>);
   commands.add("window.is_focused", all_windows, own_window<&Window::focused>);
   commands.add("window.is_minimized", all_windows, own_window<&Window::minimised>);

@@ -69,6 +69,7 @@ TEST_F(RecordingDeskTest, LetsPagesControlTheirOwnWindow) {
   EXPECT_EQ(call("detached-1", "window.is_maximized"), "false");
   EXPECT_EQ(call("detached-1", "window.set_dark", R"({"dark":true})"), "null");
   EXPECT_EQ(call("detached-1", "window.set_dark", R"({"dark":null})"), "null");
+  EXPECT_EQ(call("detached-1", "window.announce", R"({"text":"Copied"})"), "null");
   EXPECT_EQ(call("detached-1", "window.close"), "null");
   EXPECT_EQ(call("main", "dialog.open", R"({"options":{"title":"Keys","multiple":true}})"),
             R"(["/a b","/c"])");
@@ -83,7 +84,7 @@ TEST_F(RecordingDeskTest, LetsPagesControlTheirOwnWindow) {
   EXPECT_TRUE(desk.find("detached-1"));
   EXPECT_THAT(desk.take_record(),
               ElementsAre("detached-1: minimise", "detached-1: dark", "detached-1: as the desktop",
-                          "detached-1: close", "ask for files: Keys",
+                          "detached-1: announce Copied", "detached-1: close", "ask for files: Keys",
                           "ask for files: ", "ask for files: ", "clipboard", "open https://a.example"));
 }
 

@@ -525,6 +525,8 @@ export interface Commands {
   "webview.webview_size"(): Size
   "window-state.filename"(): string
   "window-state.save_window_state"(): null
+  /** Lets the user's screen reader speak a text. The web view doesn't tell it what changes on a page. */
+  "window.announce"(args: { text: string }): null
   "window.ask_for_attention"(): null
   "window.available_monitors"(): Monitor[]
   "window.close"(): null
@@ -532,6 +534,7 @@ export interface Commands {
   "window.current_monitor"(): Monitor | null
   "window.cursor_position"(): Point | null
   "window.get_all_windows"(): string[]
+  "window.has_screen_reader"(): boolean
   "window.hide"(): null
   "window.inner_position"(): Point
   "window.inner_size"(): Size

@@ -1,4 +1,4 @@
-import { useState } from "react"
+import { type KeyboardEvent, useState } from "react"
 
 import { call } from "../backend"
 import { ownsKeyboard } from "../ui/keyboard"
@@ -10,6 +10,15 @@ interface RecoveryWordsProps {
   /** The vault that they open. */
   userId: string
   done: (isSaved: boolean) => Promise<void>
+}
+
+/** Goes from word to word with the arrow keys, for those who hear them one by one. */
+function readNext(event: KeyboardEvent<HTMLElement>) {
+  const step = { ArrowDown: 1, ArrowRight: 1, ArrowUp: -1, ArrowLeft: -1 }[event.key]
+  if (!step) return
+  event.preventDefault()
+  const words = [...event.currentTarget.querySelectorAll("li")]
+  words[words.indexOf(event.target as HTMLLIElement) + step]?.focus()
 }
 
 /** Shows the recovery key, which opens a vault when nothing else does. It can't be shown again. */
@@ -39,9 +48,18 @@ export function RecoveryWords({ words, userId, done }: RecoveryWordsProps) {
         Settings.
       </p>
       {/* The focus is here, so that one Enter too many doesn't close the page. */}
-      <ol className="recovery-words" aria-label="Recovery key" tabIndex={0} {...ownsKeyboard}>
+      <ol
+        className="recovery-words"
+        role="listbox"
+        aria-label="Recovery key"
+        tabIndex={0}
+        onKeyDown={readNext}
+        {...ownsKeyboard}
+      >
         {words.split(" ").map((word, index) => (
-          <li key={index}>{word}</li>
+          <li key={index} role="option" tabIndex={-1} aria-label={`${index + 1} ${word}`}>
+            {word}
+          </li>
         ))}
       </ol>
     </Sheet>

@@ -1,7 +1,8 @@
-import { type ReactNode, useEffect } from "react"
+import { type ReactNode, useEffect, useLayoutEffect, useRef } from "react"
 
 import { type Answers, Buttons } from "../ui/Form"
-import { offerKeyboard } from "../ui/keyboard"
+import { keepTabInside, offerKeyboard } from "../ui/keyboard"
+import { useDescription } from "../ui/screenReader"
 import { guard } from "../ui/surprise"
 import { useAction } from "../ui/useAction"
 import { KeyringWait } from "./KeyringWait"
@@ -21,18 +22,26 @@ interface SheetProps extends Answers {
 /** One step of creating or opening a vault. */
 export function Sheet({ title, wide, once, aside, children, ...answers }: SheetProps) {
   const { run, busy, error } = useAction()
+  const form = useRef<HTMLFormElement>(null)
+  useLayoutEffect(() => (once ? guard(form.current) : undefined), [])
+  useDescription(form)
   useEffect(offerKeyboard, [])
   const leave = answers.others?.find((action) => action && action.keys === "Escape")
   return (
     <form
-      ref={once ? guard : null}
+      ref={form}
+      role="dialog"
+      aria-label={title}
       className={`sheet ${wide ? "wide" : ""}`}
       aria-busy={busy}
       onSubmit={(event) => {
         event.preventDefault()
         run(answers.main.act)
       }}
-      onKeyDown={({ key }) => key === "Escape" && leave && run(leave.act)}
+      onKeyDown={(event) => {
+        if (event.key === "Escape" && leave) run(leave.act)
+        keepTabInside(event)
+      }}
     >
       <h1>{title}</h1>
       {children}

@@ -1,9 +1,10 @@
-import { type ReactNode, createContext, useCallback, useContext, useLayoutEffect, useRef } from "react"
+import { type ReactNode, createContext, useCallback, useContext, useRef } from "react"
 
 import { type Actions, useActions } from "./actions"
 import { type Answers, Buttons } from "./Form"
 import { loseKeys, strikeIn } from "./heldKeys"
 import { enterQuestion, giveKeyboard, keepTabInside, ownsKeyboard, useKeyboardAfter } from "./keyboard"
+import { useDescription } from "./screenReader"
 import { type StateName, State } from "./State"
 import { guard, surprise } from "./surprise"
 import { plain } from "./text"
@@ -34,9 +35,6 @@ export const Asked = createContext<AskedQuestion>({ question: null, takesFocus: 
 const seen = new WeakSet<object>()
 
 const later = { label: "Answer later", keys: "Escape", act: giveKeyboard }
-
-/** Screen readers read these when a question gets the focus. */
-const texts = ":scope > :is(p, pre, dl, ol, ul)"
 
 /** All questions to the user have this form. The main answer is the safe one, or the one that submits the fields. Each
  *  answer can have a key. */
@@ -93,10 +91,7 @@ export function Question(props: QuestionProps) {
       if (!answered.current && element.contains(document.activeElement)) loseKeys()
     }
   }, [])
-  useLayoutEffect(() => {
-    const ids = [...form.current!.querySelectorAll(texts)].map((text) => (text.id ||= crypto.randomUUID()))
-    form.current!.setAttribute("aria-describedby", ids.join(" "))
-  })
+  useDescription(form)
   return (
     <form
       ref={frame}

@@ -63,8 +63,11 @@ export function keepTabInside(event: KeyboardEvent<HTMLElement>) {
   const all = event.currentTarget.querySelectorAll<HTMLElement>(
     "button, input, textarea, select, [tabindex='0']",
   )
-  const controls = [...all].filter(({ tabIndex }) => tabIndex >= 0)
-  const at = controls.indexOf(event.target as HTMLElement) + (event.shiftKey ? -1 : 1)
+  const controls = [...all].filter(
+    (control) => control.tabIndex >= 0 && !control.matches(":disabled") && control.checkVisibility(),
+  )
+  const from = controls.findIndex((control) => control.contains(event.target as HTMLElement))
+  const at = from + (event.shiftKey ? -1 : 1)
   event.preventDefault()
   controls.at(at % controls.length)!.focus()
 }
@@ -97,9 +100,10 @@ export function watchKeyboard() {
   )
   window.addEventListener("mouseup", keepPaste, true)
   // If text on the page is selected, the user may want to copy it. Otherwise, keys go to the main content.
-  window.addEventListener(
-    "keydown",
-    () => hasKeyboard() || getSelection()?.toString() || giveKeyboard(),
-    true,
-  )
+  const enter = (event: globalThis.KeyboardEvent) => {
+    if (hasKeyboard() || getSelection()?.toString()) return
+    giveKeyboard()
+    if (event.key === "Tab") event.preventDefault() // it has arrived, and would go on to the next control
+  }
+  window.addEventListener("keydown", enter, true)
 }

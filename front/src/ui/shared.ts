@@ -12,5 +12,10 @@ export function shared<Value>(key: string, otherwise: Value) {
     globalThis.localStorage?.setItem(name, JSON.stringify(value))
     use.setState({ value })
   }
-  return { use, set }
+  /** Changes what counts as long as the user hasn't chosen a value. */
+  const assume = (value: Value) => {
+    otherwise = value
+    use.setState({ value: read() })
+  }
+  return { use, set, assume }
 }

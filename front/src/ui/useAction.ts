@@ -17,6 +17,7 @@ export function useAction() {
       await act()
     } catch (reason) {
       error = String(reason)
+      await null // takes the last message away first: screen readers don't repeat one that stays
     }
     running.current = false
     setState({ busy: false, error, at })

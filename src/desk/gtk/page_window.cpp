@@ -536,6 +536,21 @@ void PageWindow::operator()(window::Dark dark) {
     gtk_settings_reset_property(settings, property);
 }
 
+void PageWindow::operator()(const window::Announce& news) {
+  // Screen readers speak a notification in a status bar without saying what it is.
+  GObjectRef<AtkObject> bar(ATK_OBJECT(g_object_new(ATK_TYPE_OBJECT, nullptr)));
+  atk_object_set_role(bar.get(), ATK_ROLE_STATUSBAR);
+  atk_object_set_parent(bar.get(), gtk_widget_get_accessible(GTK_WIDGET(window_)));
+  auto* label = gtk_label_new(news.text.c_str());  // never in the window
+  announced_.emplace_back(GTK_WIDGET(g_object_ref_sink(label)));
+  auto* notification = gtk_widget_get_accessible(label);
+  atk_object_set_role(notification, ATK_ROLE_NOTIFICATION);
+  atk_object_set_parent(notification, bar.get());
+  atk_object_notify_state_change(notification, ATK_STATE_SHOWING, true);
+  constexpr size_t most = 50;
+  if (announced_.size() > most) announced_.pop_front();
+}
+
 std::optional<GdkWindowEdge> PageWindow::edge_at(double x, double y) const {
   if (spec_.frame || !spec_.resizable || gtk_window_is_maximized(window_)) return std::nullopt;
   int width, height;

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <deque>
+
 #include "desk/gtk/gtk_desk.h"
 #include "desk/gtk/outbox.h"
 
@@ -36,6 +38,7 @@ class PageWindow : public std::enable_shared_from_this<PageWindow> {
   void operator()(window::InTaskbar bar);
   void operator()(window::SavePlace);
   void operator()(window::Dark dark);
+  void operator()(const window::Announce& news);
 
  private:
   void load(const std::string& page);
@@ -79,6 +82,7 @@ class PageWindow : public std::enable_shared_from_this<PageWindow> {
   std::string awaited_;               // the address of the page that is loaded later
   unsigned next_attempt_ = 0;         // the GLib source, while that page waits
   std::vector<std::string> dragged_;  // another program's files that are being dragged over the page
+  std::deque<GObjectRef<GtkWidget>> announced_;  // the last ones: screen readers ask for their texts later
 
   Outbox outbox_;
   bool restarting_ = false;

@@ -595,6 +595,22 @@ TEST(GtkDesk, RemovesASecretFromTheClipboard) {
   EXPECT_EQ(json::serialize(seen), R"(["words","","a text"])");
 }
 
+TEST(GtkDesk, TellsScreenReadersWhatPagesAnnounce) {
+  static std::string heard;
+  auto hear = [](GSignalInvocationHint*, guint, const GValue* values, void*) -> gboolean {
+    auto* from = ATK_OBJECT(g_value_get_object(values));
+    if (atk_object_get_role(from) == ATK_ROLE_NOTIFICATION) heard = atk_object_get_name(from);
+    return true;
+  };
+  test::PageRun run;
+  auto signal = g_signal_lookup("state-change", ATK_TYPE_OBJECT);
+  auto hook =
+      g_signal_add_emission_hook(signal, g_quark_from_static_string("showing"), hear, nullptr, nullptr);
+  run.run("invoke('window.announce', { text: 'Copied 3 files' }).then(report)");
+  g_signal_remove_emission_hook(signal, hook);
+  EXPECT_EQ(heard, "Copied 3 files");
+}
+
 // The back end may take a while to end.
 TEST(GtkDesk, ClosesItsWindowsBeforeTheProgramEnds) {
   test::PageRun run;

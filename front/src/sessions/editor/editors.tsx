@@ -4,6 +4,7 @@ import { type FileEntry, type SessionState, type SessionTab, call, kindOf } from
 import { holdKeys } from "../../ui/heldKeys"
 import { Question } from "../../ui/Question"
 import { closeQuestion, openQuestion, useQuestions } from "../../ui/questions"
+import { say } from "../../ui/screenReader"
 import { shared } from "../../ui/shared"
 import { plain, reasonOf, withoutContext } from "../../ui/text"
 import { nameOf, plainName } from "../../ui/paths"
@@ -237,6 +238,7 @@ async function write(pane: string) {
   if (editors.get(pane) !== editor) return
   editor.server = file.server
   editor.wasSaved(doc, found)
+  say("Saved")
 }
 
 const questionOf = (pane: string) => `save-${pane}`

@@ -1,4 +1,7 @@
+import { useEffect } from "react"
+
 import { useActions } from "../../ui/actions"
+import { say } from "../../ui/screenReader"
 import { State } from "../../ui/State"
 import { clock, counted, plain, sizeText } from "../../ui/text"
 import { plainName } from "../../ui/paths"
@@ -123,6 +126,9 @@ function Copying({ row, title, detail, ask }: CopyingProps) {
   // If some files of the group are paused, show only this one.
   const { state, files, jobs, copied, bytes, pace } = row.group.jobs.paused ? row.load : row.group
   const time = pace.left()
+  useEffect(() => {
+    if (ask) say(title)
+  }, [!!ask && title])
   return (
     <>
       <i className="progress" style={{ width: `${bytes ? (100 * copied) / bytes : 0}%` }} />
@@ -168,14 +174,16 @@ function Over({ row, host }: { row: Row; host: string }) {
   return (
     <>
       <State is={failure ? "failed" : state} />
-      <b>
+      <b key={endedAt} role="status">
         {over[failure ? "failed" : isAllSkipped ? "skipped" : (state as keyof typeof over)] ?? over.done} to{" "}
         {whereTo(row, host)}
       </b>
       {failure ? (
         <>
           <span>{plainName(failure.name)}</span>
-          <span className="failed">{plain(failure.reason, 1000)}</span>
+          <span className="failed" role="alert">
+            {plain(failure.reason, 1000)}
+          </span>
         </>
       ) : (
         <span>{facts.filter(Boolean).join(", ")}</span>
