@@ -13,7 +13,7 @@ using namespace std::chrono_literals;
 using Kind = Fido2Error::Kind;
 using Clock = std::chrono::steady_clock;
 
-constexpr int kept_pin_tries = 1;
+constexpr int kept_pin_tries = 1;  // after the last one, the device must be reset
 constexpr auto pause_after_wrong_pin = 1s;
 // A device that is busy or waits for a touch sends a report ten times per second.
 constexpr auto longest_silence = 10s;

@@ -11,7 +11,7 @@ using asio::ip::tcp;
 using boost::system::error_code;
 using namespace std::chrono_literals;
 
-constexpr auto head_start = 250ms;
+constexpr auto head_start = 250ms;  // as RFC 8305 recommends
 
 /// The attempts to connect to the addresses of one server, all on the same executor.
 struct Attempts {

@@ -13,7 +13,7 @@ using namespace std::chrono_literals;
 
 constexpr Log log{"vostel_lib::ui::drag::poll"};
 
-constexpr auto tick = 4ms;
+constexpr auto tick = 4ms;  // a quarter of a frame
 // While the pointer only crosses a gap between two windows, no window appears.
 constexpr auto before_showing = 50ms, before_building = 100ms;
 // A window that the pointer only crosses must not cover the one that the user aims at.

@@ -17,7 +17,7 @@ using SftpClient = std::shared_ptr<wire::sftp::Client>;
 class AgentConnection {
  public:
   using Clock = std::chrono::steady_clock;
-  static constexpr size_t commands_at_once = 4;
+  static constexpr size_t commands_at_once = 4;  ///< OpenSSH runs 10 programs on a connection, also for files
 
   AgentConnection(const rt::Executor& back_end, connect::Connector& connector,
                   connect::KnownHostsStore& known_hosts, std::shared_ptr<connect::Connection> connection,

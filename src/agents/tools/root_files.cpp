@@ -10,7 +10,7 @@ constexpr Log log{"vostel_lib::agents::connection"};
 
 using Kind = connect::ElevationError::Kind;
 
-constexpr int most_refusals = 3;
+constexpr int most_refusals = 3;  // as many as sudo allows
 
 /// The text for an agent whose question to the user wasn't answered with yes.
 std::unexpected<Error> not_given(Outcome::Kind kind, std::string_view why_denied,

@@ -9,8 +9,9 @@ namespace {
 using namespace std::chrono_literals;
 using Clock = std::chrono::steady_clock;
 
-constexpr auto open_limit = 120s, confirm_limit = 30s, confirmation_lasts = 300s;
-constexpr auto first_look = 500ms;
+constexpr auto open_limit = 120s;  // the user may have to sign in
+constexpr auto confirm_limit = 30s, confirmation_lasts = 300s;
+constexpr auto first_look = 500ms;  // most shells show their prompt sooner
 constexpr auto between_looks = 200ms;
 constexpr auto settle_limit = 30s, response_limit = 3s;
 /// After being calm for so long, these probably wait for input: a shell, a program that has printed a

@@ -13,7 +13,7 @@ namespace {
 
 constexpr Log log{"vostel_lib::sftp::manager"};
 
-constexpr size_t most_at_once = 64;
+constexpr size_t most_at_once = 64;  // deletes hundreds per second on a host 100 ms away
 
 /// Puts `tried` before the reason of a failure, and logs that under the name `operation`. Otherwise logs what
 /// was `done`.

@@ -20,7 +20,7 @@ using Done = Result<void, PutError>;
 using Filled = Result<crypto::Digest, PutError>;
 
 constexpr size_t largest_piece = 128 * 1024;
-constexpr size_t most_written_back = 5 * 1024 * 1024;
+constexpr size_t most_written_back = 5 * 1024 * 1024;  // as large as the editor's files
 
 constexpr std::string_view mark = ".vostel-";
 // Unfinished files can be deleted at any time. Complete versions can't: one may be all that is left of a

@@ -12,11 +12,11 @@ using Clock = std::chrono::steady_clock;
 
 constexpr Log log{"vostel_lib::sftp::manager"};
 
-constexpr size_t most_small_files = 256;
-constexpr size_t most_added_at_once = 1000;
-constexpr std::chrono::milliseconds between_looks{100};
-constexpr std::chrono::seconds last_moment{1};
-constexpr std::chrono::seconds longest_probe{5};
+constexpr size_t most_small_files = 256;     // in each of two slots: servers can usually open 1,024 files
+constexpr size_t most_added_at_once = 1000;  // before other tasks have their turn
+constexpr std::chrono::milliseconds between_looks{100};  // so that progress seems to be continuous
+constexpr std::chrono::seconds last_moment{1};  // a host that doesn't respond must not hold up the next file
+constexpr std::chrono::seconds longest_probe{5};  // a silent host has one more request to answer after each
 constexpr int most_stalls = 3;  // a disk that never responds must not keep a job going forever
 // How many times longer a silent operation may take, such as flushing a disk's cache or listing a folder.
 constexpr int patience_with_silence = 10;

@@ -13,7 +13,7 @@ using asio::ip::tcp;
 using boost::system::error_code;
 
 constexpr Log log{"vostel_lib::ssh::tunnel::listen"};
-constexpr std::chrono::milliseconds probe_limit{500};
+constexpr std::chrono::milliseconds probe_limit{500};  // only a program that hangs takes so long
 
 /// Whether a program already listens there. Binding alone doesn't notice one that listens on all addresses,
 /// or on the other address family.

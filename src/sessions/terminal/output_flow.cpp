@@ -15,9 +15,9 @@ constexpr auto longest_wait_for_page = 2s;
 // noticed.
 constexpr uint64_t busy = 16 * 1024;
 constexpr size_t small_piece = 16 * 1024;
-constexpr auto a_moment = 8ms;
+constexpr auto a_moment = 8ms;  // half a frame
 
-constexpr auto a_while = 200ms;
+constexpr auto a_while = 200ms;  // a slow page still shows new output five times per second
 
 }  // namespace
 

@@ -15,7 +15,7 @@ using Clock = std::chrono::steady_clock;
 
 constexpr Log log{"vostel_lib::ssh::commands"};
 
-constexpr size_t most_ended = 8;
+constexpr size_t most_ended = 8;  // the output of each takes up to 8 MiB
 
 // Waiting output is sent to a page in pieces of about this size.
 constexpr size_t piece_size = 64 * 1024;
