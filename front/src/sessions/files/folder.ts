@@ -82,19 +82,23 @@ export interface Asked {
   signal: AbortSignal
 }
 
-const opening = (path: string) => `Opening ${nameOf(path) || "/"}`
+/** A folder that is being opened, or reloaded. */
+interface Opening {
+  path: string
+  /** Resolves with false if it can't be read. */
+  arrival: Promise<boolean>
+}
+
+const sayOpening = (path: string) => `Opening ${nameOf(path) || "/"}`
 
 /** The folder that a list shows, with its selection. It exists independently of the page that draws it. */
 export class Folder {
   readonly use = create<Shown>(() => nothing)
-  private turn = 0
   private typedAt = 0
   /** How often the user has chosen something or gone to another folder. */
   private choices = 0
   private typingEnds: ReturnType<typeof setTimeout> | undefined
-  /** The folder that is being opened. */
-  private goal: string | null = null
-  private going = Promise.resolve(true)
+  private opening: Opening | null = null
   /** How long the last listing took, in milliseconds. */
   private took = 0
   /** The last folder that couldn't be listed, and the message about it. */
@@ -108,8 +112,8 @@ export class Folder {
   private readonly keys = new KeysAhead(() => this.isOpening)
   /** The actions in progress. */
   private readonly works: { doing: string; stop: (() => unknown) | undefined }[] = []
-  private isStale = false
-  private catchingUp = false
+  /** Whether new files are shown already. */
+  private news: "shown" | "waiting" | "loading" = "shown"
   private arrangement: { of: unknown[]; rows: readonly FileEntry[] } = { of: [], rows: [] }
 
   constructor(
@@ -145,25 +149,28 @@ export class Folder {
 
   /** Waits for the folder that is being opened. Returns false if it can't be read. */
   async arrive(): Promise<boolean> {
-    while (this.goal !== null && this.goal !== this.now.path) if (!(await this.going)) return false
+    while (this.goesElsewhere) if (!(await this.opening!.arrival)) return false
     return true
   }
 
   /** Opens a folder. If it can't be read, the list stays as it is and shows why. `quietly` is for what the user hasn't
    *  asked for: then a message about something else stays. */
-  go = (path: string, from?: string, quietly = false) => (this.going = this.open(path, from, quietly))
-
-  private async open(path: string, from: string | undefined, quietly: boolean): Promise<boolean> {
-    const turn = ++this.turn
-    const begun = performance.now()
+  go(path: string, from?: string, quietly = false) {
     if (path !== this.now.path) this.asked = null
-    this.goal = path
-    const ended = this.announce(path, () => turn === this.turn && !quietly)
+    this.opening = { path, arrival: Promise.resolve(true) }
+    return (this.opening.arrival = this.load(this.opening, from, quietly))
+  }
+
+  private async load(opening: Opening, from: string | undefined, quietly: boolean): Promise<boolean> {
+    const { path } = opening
+    const isLast = () => opening === this.opening
+    const begun = performance.now()
+    const ended = this.announce(path, () => isLast() && !quietly)
     try {
       const { path: realPath, entries: listed } = await this.files.list(path)
       // A host may list a name twice, but entries are identified by their names.
       const entries = [...new Map(listed.map((entry) => [entry.name, entry])).values()]
-      if (turn !== this.turn) return true // the user has gone on to another folder
+      if (!isLast()) return true // the user has gone on to another folder
       this.took = performance.now() - begun
       const isSame = path === this.now.path
       if (!isSame) ++this.choices
@@ -183,7 +190,7 @@ export class Folder {
       if (!isSame) this.wentTo(path)
       return true
     } catch (reason) {
-      if (turn === this.turn) {
+      if (isLast()) {
         this.keys.drop()
         this.fail(reason, path)
         this.unlisted = { path, problem: this.now.problem }
@@ -191,7 +198,7 @@ export class Folder {
       return false
     } finally {
       ended()
-      if (turn === this.turn) this.goal = null
+      if (isLast()) this.opening = null
       this.keys.give()
     }
   }
@@ -223,11 +230,11 @@ export class Folder {
   /** Says what is being opened if that takes a while, until the returned function is called. */
   private announce(path: string, isCurrent: () => boolean) {
     const patience = setTimeout(() => {
-      if (isCurrent() && !this.now.doing) this.use.setState({ doing: opening(path) })
+      if (isCurrent() && !this.now.doing) this.use.setState({ doing: sayOpening(path) })
     }, openingDelay)
     return () => {
       clearTimeout(patience)
-      if (this.now.doing === opening(path)) this.use.setState({ doing: null })
+      if (this.now.doing === sayOpening(path)) this.use.setState({ doing: null })
     }
   }
 
@@ -280,7 +287,10 @@ export class Folder {
 
   /** Whether keys wait for another folder, or for what an action leads to. */
   get isOpening() {
-    return this.isAway || this.asked !== null || (this.goal !== null && this.goal !== this.now.path)
+    return this.isAway || this.asked !== null || this.goesElsewhere
+  }
+  private get goesElsewhere() {
+    return this.opening !== null && this.opening.path !== this.now.path
   }
 
   get holdsKeys() {
@@ -292,7 +302,7 @@ export class Folder {
   /** Reloads the folder, unless the user is opening another one. If none is shown yet, opens the home folder. */
   async refresh(quietly = false) {
     const path = this.now.path ?? this.now.home
-    if (path !== null && (this.goal ?? path) === path) await this.go(path, undefined, quietly)
+    if (path !== null && (this.opening?.path ?? path) === path) await this.go(path, undefined, quietly)
   }
 
   /** Shows what other windows and programs have changed meanwhile. */
@@ -306,10 +316,8 @@ export class Folder {
     this.asked?.abort()
     this.asked = null
     this.keys.drop()
-    if (this.goal === null) return
-    ++this.turn
-    if (this.now.doing === opening(this.goal)) this.use.setState({ doing: null })
-    this.goal = null
+    if (this.opening && this.now.doing === sayOpening(this.opening.path)) this.use.setState({ doing: null })
+    this.opening = null
   }
 
   up() {
@@ -325,21 +333,21 @@ export class Folder {
     const [name] = path.slice(inside.length).split("/")
     const isDeep = path.length > inside.length + name!.length
     if (isDeep && entries.some((entry) => entry.name === name)) return
-    this.isStale = true
-    if (!this.catchingUp) this.catchUp()
+    const isFirst = this.news === "shown"
+    this.news = "waiting"
+    if (isFirst) this.showNews()
   }
 
-  private async catchUp() {
-    this.catchingUp = true
-    for (let took = 0; this.isStale;) {
+  private async showNews() {
+    for (let took = 0; this.news === "waiting";) {
       const pause = Math.min(Math.max(soon, took * 3), longestPause) // large folders reload less often
       await new Promise((resolve) => setTimeout(resolve, pause))
-      this.isStale = false
+      this.news = "loading"
       const begun = performance.now()
       await this.refresh(true)
       took = performance.now() - begun
     }
-    this.catchingUp = false
+    this.news = "shown"
   }
 
   /** Runs an action that may take a while or fail. Reloads the folder afterwards in either case. The cursor then moves to
