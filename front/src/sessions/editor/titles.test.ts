@@ -19,10 +19,10 @@ test("tabs of files with the same name also say on which host, or else in which 
   await become("app.conf", "motd")
   ids.push(await fileOn("web", "/etc/app.conf"), await fileOn("db", "/etc/app.conf"))
   await become("app.conf on this computer", "motd", "app.conf on web", "app.conf on db")
-  ids.push(await fileOn("web", "/srv/app.conf"))
+  ids.push(await fileOn("web", "/home/mira/srv/app.conf"))
   await become(
     ...["app.conf on this computer", "motd"],
-    ...["/etc/app.conf on web", "app.conf on db", "/srv/app.conf on web"],
+    ...["etc/app.conf on web", "app.conf on db", "srv/app.conf on web"],
   )
   for (const tabId of ids.splice(2)) await call("session_close_tab", { tabId })
   await become("app.conf", "motd")

@@ -1,5 +1,4 @@
 import type { SessionTab } from "../../backend"
-import { nameOf } from "../../ui/paths"
 import { watch } from "../../ui/stores"
 import { useHosts } from "../../vault/hosts/store"
 import { changeTab, useWorkspace } from "../../workspace/workspace"
@@ -8,12 +7,13 @@ import { fileOf } from "./textFile"
 /** Returns what an editor's tab can be called, from short to exact. */
 function titlesOf(tab: SessionTab): string[] {
   const { path, place, server } = fileOf(tab)
-  const name = nameOf(path)
+  const parts = path.split("/")
+  const [name, ...longer] = parts.map((_, at) => parts.slice(at).join("/")).reverse()
   return [
-    name,
+    name!,
     `${name} on ${place}`,
-    `${path} on ${place}`,
     `${name} on ${server}`, // the host's address was edited
+    ...longer.map((path) => `${path} on ${place}`),
     `${path} on ${place} (${server})`,
   ]
 }
