@@ -17,7 +17,11 @@ const output = [
   "\\033]4;1;#123456\\a%.0s",
 ]
 /** The same as a file. */
-const longSequences = [`0;${"a@".repeat(200_000)}`, `4${";1;#123".repeat(200_000)}`]
+const longSequences = [
+  `0;${"a@".repeat(200_000)}`,
+  `4${";1;#123".repeat(200_000)}`,
+  ...Array<string>(50_000).fill("4;1;#123"),
+]
 
 test.concurrent("the window stays responsive whatever a host prints", async () => {
   await using server = await Sshd.start()

@@ -27,7 +27,7 @@ const heavy: IFunctionIdentifier[] = [
   { intermediates: "'", final: "~" },
 ]
 const heavyEscapes: IFunctionIdentifier[] = [{ final: "c" }, { intermediates: "#", final: "8" }]
-const colourCommands = [4, 10, 11, 12, 104, 110, 111, 112] // each updates all colors of the screen
+const colourCommands = [4, 10, 11, 12, 104, 110, 111, 112]
 
 /** In characters, and in numbers and values. All 256 colors take no more. */
 const longestColours = 10_000
@@ -67,6 +67,22 @@ export function limitWork(terminal: Terminal) {
     )
   terminal.parser.registerOscHandler(8, (link) => link.length > longestLink)
   limitLinks(core)
+}
+
+/** Combines changes of colors that arrive together. After each, the library would write new styles for all 256 of them and
+ *  draw every line again. */
+export function combineColours(terminal: Terminal) {
+  const changes = coreOf(terminal)._themeService!._onChangeColors
+  const tell = changes.fire.bind(changes)
+  let isWaiting = false
+  changes.fire = (colours) => {
+    if (isWaiting) return
+    isWaiting = true
+    setTimeout(() => {
+      isWaiting = false
+      tell(colours) // always the same object
+    })
+  }
 }
 
 /** Keeps only the latest links. The library would track every line with a link until it's discarded, which takes a

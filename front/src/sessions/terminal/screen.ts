@@ -12,7 +12,7 @@ import { Echo } from "./echo"
 import { sendMissingKeys } from "./missingKeys"
 import { sendCompositions } from "./composing"
 import { openLinks } from "./links"
-import { limitWork } from "./limits"
+import { combineColours, limitWork } from "./limits"
 import { followFolder } from "./shellFolder"
 import { Replies } from "./replies"
 import { Search } from "./search"
@@ -147,6 +147,7 @@ export class Screen {
     if (!this.element.isConnected) return
     if (!this.terminal.element) {
       this.terminal.open(this.element)
+      combineColours(this.terminal)
       contrastText(this.terminal)
       drawRarely(this.terminal, () => this.pauseBetweenFrames())
       drawScrolling(this.terminal)

@@ -17,6 +17,8 @@ export interface Core {
     }
     _renderer: { value: { _rowFactory: RowFactory; _rowContainer: HTMLElement; _rowElements: HTMLElement[] } }
   }
+  /** Undefined until the terminal is shown. */
+  _themeService?: { _onChangeColors: { fire(colours: object): void } }
   _selectionService?: {
     refresh(byMouse?: boolean): void
     _model: {
