@@ -27,6 +27,17 @@ export const disconnectedPanes = (state: SessionState) =>
     return kind ? [{ pane: tab.id, connect: () => kind.connect(tab.id) }] : []
   })
 
+const beginning = new Set<string>()
+
+/** Runs the first steps of connecting a pane, until its status shows that it connects. Returns false if they are under way
+ *  already: the user may press "Reconnect" twice. */
+export async function beginOnce(pane: string, begin: () => Promise<unknown>): Promise<boolean> {
+  if (beginning.has(pane)) return false
+  beginning.add(pane)
+  await begin().finally(() => beginning.delete(pane))
+  return true
+}
+
 /** Reconnects a pane. New choices are saved with its tab first. */
 export async function connectPane(pane: string, connect: (pane: string) => unknown, chosen?: ConnectAs) {
   if (chosen) {

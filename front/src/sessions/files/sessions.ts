@@ -4,7 +4,7 @@ import { until, watch } from "../../ui/stores"
 import { hostUsed } from "../../vault/hosts/changeHost"
 import { changeTab, isRoot, openTab, panesHere, tabNow, useWorkspace } from "../../workspace/workspace"
 import { cancelConnecting } from "../connecting/connection"
-import { followConnections } from "../connecting/paneConnections"
+import { beginOnce, followConnections } from "../connecting/paneConnections"
 import { connectAsOf, overridesFor } from "../connecting/connectAs"
 import { offerAgain } from "./copying"
 import { serverNow } from "../connecting/server"
@@ -34,12 +34,21 @@ export async function connectFiles(pane: string) {
   const fileSessionId = metadata.remoteHome ? sftpSessionId : metadata.fileSessionId
   closeQuestion(pane)
   closeQuestionsOf(`${pane}-remote`) // they may be about another server's files
-  await changeTab(pane, {
-    sftpSessionId: sessionId,
-    status: "connecting",
-    metadata: { ...serverNow(hostId!), errorMessage: null, errorKind: null, remoteHome: null, fileSessionId },
+  const begun = await beginOnce(pane, async () => {
+    await changeTab(pane, {
+      sftpSessionId: sessionId,
+      status: "connecting",
+      metadata: {
+        ...serverNow(hostId!),
+        errorMessage: null,
+        errorKind: null,
+        remoteHome: null,
+        fileSessionId,
+      },
+    })
+    await until(useWorkspace, ({ tabs }) => !tabs[pane] || tabs[pane].sftpSessionId === sessionId)
   })
-  await until(useWorkspace, ({ tabs }) => !tabs[pane] || tabs[pane].sftpSessionId === sessionId)
+  if (!begun) return
   const terminalSessionId = openers.get(pane)
   try {
     await call("sftp_open_session", {

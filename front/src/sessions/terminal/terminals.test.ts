@@ -342,6 +342,32 @@ test("Enter reconnects a terminal, but not at the end of text that was meant for
   await becomes(id, "connected")
 })
 
+test("pressing Reconnect twice opens one session", async () => {
+  const hostId = await host("web")
+  const id = await open(hostId)
+  await becomes(id, "connected")
+  const files = await openFiles(hostId)
+  await until(useWorkspace, ({ tabs }) => files in tabs)
+  const invoke = vi.spyOn(window.__VOSTEL__, "invoke")
+  await Promise.all([connect(id), connect(id), connectFiles(files), connectFiles(files)])
+  const opened = invoke.mock.calls
+    .map(([command]) => command)
+    .filter((name) => /^(ssh_connect|sftp_open)/.test(name))
+  expect(opened.sort()).toEqual(["sftp_open_session", "ssh_connect_with_vault_entry"])
+  invoke.mockRestore()
+})
+
+test("a session that ends as soon as it begins isn’t also shown as a failed connection", async () => {
+  const id = await open(await host("new"))
+  await asked(id)
+  standIn.end(tabNow(id)!.sshSessionId!, { exitStatus: null, lost: { kind: "ended" } })
+  await becomes(id, "error")
+  await new Promise((resolve) => setTimeout(resolve, 600))
+  expect(useNotices.getState()[id]).toBeUndefined()
+  typeInto(id, "\r")
+  await becomes(id, "connecting")
+})
+
 /** Opens two terminals in one tab. The user is in the first. */
 async function openTwo(hostId: string) {
   const first = await open(hostId)

@@ -7,7 +7,7 @@ import { Attention, typingPause } from "../../ui/surprise"
 import { changeTab, panesHere, tabNow, useWorkspace } from "../../workspace/workspace"
 import { connectAsOf, overridesFor } from "../connecting/connectAs"
 import { cancelConnecting } from "../connecting/connection"
-import { followConnections } from "../connecting/paneConnections"
+import { beginOnce, followConnections } from "../connecting/paneConnections"
 import { isIgnored, terminalSeen } from "./afterRestart"
 import { connectedAgain, describeEnd, notify, useNotices } from "./notices"
 import { followLogs, noteLog } from "./SessionLog"
@@ -127,10 +127,12 @@ export async function connect(pane: string) {
   typedAhead.set(pane, "")
   closeQuestion(pane)
   const metadata = { ...serverNow(hostId ?? ""), errorMessage: null, errorKind: null, logFailure: null }
-  await changeTab(pane, { sshSessionId: sessionId, status: "connecting", metadata })
-  await until(useWorkspace, ({ tabs }) => !tabs[pane] || tabs[pane].sshSessionId === sessionId)
+  const begun = await beginOnce(pane, async () => {
+    await changeTab(pane, { sshSessionId: sessionId, status: "connecting", metadata })
+    await until(useWorkspace, ({ tabs }) => !tabs[pane] || tabs[pane].sshSessionId === sessionId)
+  })
   const tab = tabNow(pane)
-  if (!tab) return // closed in the meantime
+  if (!begun || !tab) return // it has been closed in the meantime
   const hostEntryId = tab.hostId!
   const chosen = connectAsOf(tab)
   screenOf(pane).listen(sessionId)
@@ -156,6 +158,7 @@ export async function connect(pane: string) {
 /** Shows why connecting failed. A screen that hasn't been created yet does so when it is. */
 function tellFailure(pane: string, why: string) {
   typedAhead.delete(pane)
+  if (!why) return // it was connected only for a moment, and tells itself that it has ended
   const place = screens.get(pane)?.lines()
   if (place) notify(pane, { state: "failed", what: "Connection failed", why, place })
 }
