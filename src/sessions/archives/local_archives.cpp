@@ -236,9 +236,9 @@ SftpResult<void> pack(const std::string& folder, const std::vector<std::string>&
     if (!worked(archive_write_open_fd(writer.get(), file))) return error_of(writer);
     for (auto& name : names)
       if (auto added = add_tree(writer, base, name, stop); !added) {
-        // The library fills up an incomplete file with zeros. That takes long for a large one, so let it
-        // fail.
-        dup2(base, file);
+        // The library fills up an incomplete file in a TAR archive with zeros. That takes long for a large
+        // one, so let it fail. For a ZIP archive, it would then never free its memory.
+        if (format != ArchiveFormat::zip) dup2(base, file);
         return added;
       }
     if (!worked(archive_write_close(writer.get()))) return error_of(writer);
