@@ -19,8 +19,9 @@ TEST(RestoredSession, OpensOnlyWhatTheUserStillWants) {
   rt::run([]() -> Task<> {
     auto executor = co_await rt::asio::this_coro::executor;
     test::TempFolder folder;
-    platform::MemorySecretStore secrets;
-    Keychain keychain(secrets, "vault");
+    // Never destroyed, as the last account is still being noted there when the test ends.
+    static auto& secrets = *new platform::MemorySecretStore;
+    static auto& keychain = *new Keychain(secrets, "vault");
     CachedDeviceKeys device_keys(keychain, folder.path());
     cache::Cache cache(folder.path(), device_of(device_keys, keychain));
     KeyManagerState state(executor);

@@ -52,6 +52,14 @@ class Page {
     return this.call("ssh_connect_with_vault_entry", { input: { hostEntryId: "box", sessionId } })
   }
 
+  /** Allows the latest request to the user, which may come after its agent was told to wait. */
+  async allow() {
+    while (!this.approvals.length) await sleep(10)
+    const asked = this.approvals.pop()
+    await this.call("agents_answer_approval", { id: asked.id, answer: "once" })
+    return asked
+  }
+
   /** Loads the vault's key and host, as pages do after each unlock. */
   async load() {
     const seal = async (entryId, payload) => ({
@@ -131,9 +139,7 @@ for (const [name, connect] of Object.entries(agents)) {
   const writing = await once("write_file", { ...onBox, path: "notes", content: "Grüße" })
   const [, status, request_id] = waiting.exec(writing)
   assert.equal(status, "waiting_for_approval")
-  const asked = page.approvals.pop()
-  assert.equal(asked.preview, "Grüße")
-  await page.call("agents_answer_approval", { id: asked.id, answer: "once" })
+  assert.equal((await page.allow()).preview, "Grüße")
   assert.match(await use("await_request", { request_id }), /^Wrote 7 bytes/)
   assert.equal(JSON.parse(await use("read_file", { ...onBox, path: "notes" })).content, "Grüße")
 
@@ -144,7 +150,7 @@ for (const [name, connect] of Object.entries(agents)) {
   await client.close()
   const deeds = async () => (await page.call("agents_list_activity")).length
   const before = await deeds()
-  await page.call("agents_answer_approval", { id: page.approvals.pop().id, answer: "once" })
+  await page.allow()
   while ((await deeds()) === before) await sleep(10)
   client = await connect(key)
   assert.match(await once("await_request", { request_id: late }), /^Wrote 4 bytes/)

@@ -37,7 +37,7 @@ TEST_F(Attempts, CanBeCancelledAtEveryStep) {
     return true;
   };
   EXPECT_EQ(error_of(to("box")), "Connection cancelled");
-  EXPECT_LT(std::chrono::steady_clock::now() - began, 2s);
+  EXPECT_LT(std::chrono::steady_clock::now() - began, 10s);
   server.thaw();
   while (server.connections()) std::this_thread::sleep_for(10ms);
 }

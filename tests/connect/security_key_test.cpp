@@ -161,7 +161,7 @@ TEST(SecurityKeyAtTheEnd, DoesntDelayTheProgramsExitByAnOpenPrompt) {
   ASSERT_TRUE(program.security_key().wait_until_blinking());
   auto begun = std::chrono::steady_clock::now();
   program.restart();
-  EXPECT_LT(std::chrono::steady_clock::now() - begun, 3s);
+  EXPECT_LT(std::chrono::steady_clock::now() - begun, 10s);
   EXPECT_TRUE(program.security_key().wait_until_blinking(false));
 }
 

@@ -60,7 +60,7 @@ class Updates : public test::CommandTest {
   test::TempFolder folder;
   test::ReleaseService service;
   Program program{"1.2.0+5", folder / "vostel", folder.path(), service.publisher()};
-  wire::web::HttpsClient https{{.silence_limit = 300ms, .trusted_certificate = service.certificate()}};
+  wire::web::HttpsClient https{{.silence_limit = 3s, .trusted_certificate = service.certificate()}};
   RunConfirmation run_confirmation{program};
 };
 

@@ -534,20 +534,26 @@ TEST(GtkDesk, FollowsThePointerUnderWaylandWhenADraggedWindowStepsAside) {
 TEST(GtkDesk, KnowsWhichWindowHasTheFocus) {
   test::PageRun run;
   run.commands.add(
-      "system_os_label", all_windows, +[](Desk& desk) -> Task<std::string> {
+      "system_os_label", all_windows, +[](Desk& desk) -> Task<> {
         (void)desk.open({.label = "other", .page = "/?other"});
-        std::string seen;
-        for (std::string number : {"%1", "%2", "%1"}) {
-          auto focus = "xdotool search --sync --onlyvisible --name '^page$' windowfocus --sync " + number;
-          while (std::system(focus.c_str()) != 0)  // the other window may not be there yet
+        for (std::string label : {"main", "other", "main"}) {
+          auto focus = "xdotool search --sync --onlyvisible --name '^" + label + "$' windowfocus";
+          while (std::system(focus.c_str()) != 0)  // the window may not be ready yet
             co_await rt::sleep_for(std::chrono::milliseconds(50));
-          co_await rt::sleep_for(std::chrono::milliseconds(200));
-          for (auto& window : desk.windows()) seen += window.focused ? window.label + " " : "";
+          auto is_right = [&](const Window& window) { return window.focused == (window.label == label); };
+          while (!std::ranges::all_of(desk.windows(), is_right))
+            co_await rt::sleep_for(std::chrono::milliseconds(10));
         }
-        co_return seen;
       });
-  auto seen = run.run("if (!location.search) report(await invoke('system_os_label'))");
-  EXPECT_TRUE(seen == "main other main " || seen == "other main other ") << seen;
+  auto seen = run.run(R"js(
+    document.title = location.search ? "other" : "main";
+    if (!location.search) {
+      setTimeout(report, 60_000, "another one");
+      await invoke("system_os_label");
+      report("the right one");
+    }
+  )js");
+  EXPECT_EQ(seen, "the right one");
 }
 
 // As when the user starts the program again.

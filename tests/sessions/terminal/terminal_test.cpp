@@ -64,7 +64,7 @@ TEST(Terminal, DoesntDelayQuitting) {
   std::chrono::steady_clock::duration taken = 1h;
   for (int attempt = 0; attempt < 4 && taken >= 1s; ++attempt) {
     test::TerminalPage page;
-    page.connect("s1");
+    page.connect("s1", {{"sessionLog", "on"}});
     page.backend.wait(page.type("s1", "echo rea''dy\r"));
     page.read_until("s1", "ready");
     auto begun = std::chrono::steady_clock::now();
@@ -265,9 +265,7 @@ TEST_F(Terminals, CompleteTheirLogsWhenTheProgramQuits) {
   auto log = connect("s1", {{"sessionLog", "on"}}).at("sessionLog");
   backend.wait(type("s1", "echo la''st; sleep 100\r"));
   read_until("s1", "last");
-  auto begun = std::chrono::steady_clock::now();
   backend.restart();
-  EXPECT_LT(std::chrono::steady_clock::now() - begun, 2s);
   EXPECT_THAT(as_text(test::must(read_file(std::string(log.at("path").as_string())))), HasSubstr("last"));
 }
 

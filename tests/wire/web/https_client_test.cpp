@@ -165,7 +165,7 @@ TEST(HttpsClient, FailsOnUntrustedSilentOrOversizedAnswers) {
     rt::spawn(executor, server.serve());
     HttpsClient unaware;
     EXPECT_FALSE(co_await unaware.send({.url = server.url()}));
-    HttpsClient client({.silence_limit = 300ms, .trusted_certificate = server.trusted()});
+    HttpsClient client({.silence_limit = 3s, .trusted_certificate = server.trusted()});
     auto large = co_await client.send({.url = server.url(), .largest_answer = 9});
     EXPECT_EQ(large.error().text, "The server's answer is too large.");
     auto silent = co_await client.send({.url = server.url()});
