@@ -178,7 +178,8 @@ bool has_company(const fs::path& copy) {
 
 bool is_in_use(const fs::path& copy) {
   Descriptor folder(::open(copy.parent_path().c_str(), O_RDONLY | O_CLOEXEC));
-  return folder >= 0 && ::flock(folder, LOCK_EX | LOCK_NB) != 0 && errno == EWOULDBLOCK;
+  if (folder < 0) return errno != ENOENT;
+  return ::flock(folder, LOCK_EX | LOCK_NB) != 0 && errno == EWOULDBLOCK;
 }
 
 void remove_edit_copy(const fs::path& copy) {

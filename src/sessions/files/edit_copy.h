@@ -32,7 +32,7 @@ SftpResult<EditCopy> duplicate_edit_copy(EditCopy copy);
 void remove_note(const fs::path& copy);  ///< leaves the copy to the user: vostel won't delete it
 /// Whether the user has saved something else beside the copy, such as an exported version.
 bool has_company(const fs::path& copy);
-/// Whether a program that was started to open the copy is still running. It may save it at any time.
+/// Whether a program that was started to open the copy may still be running. It may save it at any time.
 bool is_in_use(const fs::path& copy);
 void remove_edit_copy(const fs::path& copy);  ///< also removes its folder, with all that is in it
 

@@ -22,6 +22,7 @@ struct FileFailure {
     unsupported,  ///< this server or file system can't do it at all
     too_large,    ///< a folder with too many entries to list
     timed_out,    ///< the host stopped responding
+    lost,         ///< the connection to it was lost
     unexplained,  ///< a server that says no more than "Failure"
     other_disk,   ///< this computer can't rename a file into a folder on another disk
     other,
@@ -29,6 +30,8 @@ struct FileFailure {
   Kind kind;
   std::string reason;  ///< the system's or the server's own text
 
+  /// Whether this is the host's answer. Otherwise it is unknown whether it has done what was asked.
+  bool is_answer() const { return kind != Kind::timed_out && kind != Kind::lost; }
   /// Whether another way to do the same may work.
   bool is_refusal() const { return kind == Kind::refused || kind == Kind::unsupported; }
 };

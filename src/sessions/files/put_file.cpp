@@ -280,8 +280,9 @@ Task<Filled> write_over(Files& files, const NewFile& file, Unfinished* sibling, 
     if (auto closed = at(Step::close, co_await sink->close()); !closed)
       done = std::unexpected(std::move(closed.error()));
   sink.reset();
-  bool answers = done || done.error().cause.kind != FileFailure::Kind::timed_out;
-  if (done || (old && answers && co_await write_back(files, file.path, *old))) {
+  // A download that has lost its host can still write.
+  auto responds = [](const PutError& error) { return error.step == Step::read || error.cause.is_answer(); };
+  if (done || (old && responds(done.error()) && co_await write_back(files, file.path, *old))) {
     progress.in_place = InPlace::no;
     if (sibling) (void)co_await files.remove(complete_copy(file.sibling));
   } else {

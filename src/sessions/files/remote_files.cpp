@@ -26,6 +26,7 @@ FileFailure::Kind kind_of(const Failure& failure) {
   if (failure.is(Status::permission_denied)) return Kind::refused;
   if (failure.is(Status::unsupported)) return Kind::unsupported;
   if (failure.kind == Failure::Kind::timed_out) return Kind::timed_out;
+  if (failure.kind == Failure::Kind::channel) return Kind::lost;
   if (failure.kind == Failure::Kind::status && failure.message == wire::sftp::listing_too_large)
     return Kind::too_large;
   if (failure.is(Status::failure)) return Kind::unexplained;

@@ -288,10 +288,7 @@ Task<bool> WatchedCopies::is_ours_on_host(SharedCopy copy) {
     auto found = co_await rt::on(file_strand(), std::move(look));
     if (found && *found) copy->file.on_host = **found;
     if (found) co_return found->has_value();
-    if (found.error().kind == FileFailure::Kind::timed_out) continue;
-    // The file is gone or can't be read, unless it's the connection that was lost.
-    auto root = co_await rt::on(file_strand(), remote->lstat("/"));
-    if (root || root.error().is_refusal()) co_return false;
+    if (found.error().is_answer()) co_return false;  // it is gone or can't be read
   }
 }
 

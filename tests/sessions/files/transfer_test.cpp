@@ -312,7 +312,8 @@ struct FixedFolder final : LocalFiles {
 struct Download final : Source {
   Download(std::string_view content, size_t available) : content(content), available(available) {}
   Task<FileResult<size_t>> read(std::span<uint8_t> into) override {
-    if (at == available && at < content.size()) co_return other_failure("Connection lost");
+    if (at == available && at < content.size())
+      co_return std::unexpected(FileFailure{FileFailure::Kind::lost, "Connection lost"});
     size_t count = std::min(into.size(), available - at);
     std::memcpy(into.data(), content.data() + at, count);
     at += count;
@@ -322,28 +323,31 @@ struct Download final : Source {
   size_t available, at = 0;
 };
 
-TEST_F(TransferTest, OverwritesALargeFileInPlaceOnceTheNewOneIsComplete) {
-  std::string old = text_of(6 << 20), text = text_of(7 << 20);
-  write_text(here("file"), old);
-  auto put = [&](size_t available) {
-    auto open = [&, available]() -> Task<FileResult<std::unique_ptr<Source>>> {
-      co_return std::make_unique<Download>(text, available);
+TEST_F(TransferTest, KeepsAFileInPlaceUnlessTheNewOneArrives) {
+  std::string text = text_of(7 << 20);
+  for (size_t size : {3 << 20, 6 << 20}) {  // the smaller one is written back
+    std::string old = text_of(size);
+    write_text(here("file"), old);
+    auto put = [&](size_t available) {
+      auto open = [&, available]() -> Task<FileResult<std::unique_ptr<Source>>> {
+        co_return std::make_unique<Download>(text, available);
+      };
+      return with_files(put_file(std::make_shared<FixedFolder>(),
+                                 {.content = open,
+                                  .size = text.size(),
+                                  .path = here("file"),
+                                  .sibling = sibling_of(here("file")),
+                                  .replaces = Attributes{.size = old.size()},
+                                  .from_host = true},
+                                 std::make_shared<Progress>()));
     };
-    return with_files(put_file(std::make_shared<FixedFolder>(),
-                               {.content = open,
-                                .size = text.size(),
-                                .path = here("file"),
-                                .sibling = sibling_of(here("file")),
-                                .replaces = Attributes{.size = old.size()},
-                                .from_host = true},
-                               std::make_shared<Progress>()));
-  };
-  auto broken_off = put(text.size() / 2);
-  ASSERT_FALSE(broken_off);
-  EXPECT_EQ(broken_off.error().cause.reason, "Connection lost");
-  EXPECT_TRUE(read_text(here("file")) == old);
-  EXPECT_TRUE(put(text.size()));
-  EXPECT_TRUE(read_text(here("file")) == text);
+    auto broken_off = put(text.size() / 2);
+    ASSERT_FALSE(broken_off);
+    EXPECT_EQ(broken_off.error().cause.reason, "Connection lost");
+    EXPECT_TRUE(read_text(here("file")) == old);
+    EXPECT_TRUE(put(text.size()));
+    EXPECT_TRUE(read_text(here("file")) == text);
+  }
 }
 
 /// A file that is a mount point.
