@@ -123,7 +123,8 @@ void TransferQueue::set_status(const SharedJob& job, JobStatus status, std::opti
     queued.emplace(job->place, job);
   else
     queued.erase(job->place);
-  if (status != JobStatus::conflict) job->conflict.reset();
+  job->conflict.reset();
+  job->cut_off = false;
   record.status = status;
   record.errorMessage.reset();
   record.errorKind.reset();
@@ -214,7 +215,6 @@ SftpResult<void> TransferQueue::retry(const std::string& id) {
 
 void TransferQueue::begin_anew(const SharedJob& job) {
   job->record->transferredBytes = 0;
-  job->cut_off = false;
   set_status(job, JobStatus::queued);
 }
 
@@ -501,10 +501,10 @@ Transfer TransferQueue::next_run(Job& job, const std::shared_ptr<Files>& remote)
   auto& record = *job.record;
   auto local = job.file.local ? job.file.local : local_;
   bool uploads = record.direction == TransferDirection::upload;
-  job.folder_was_made |= job.file.target_is_new;
   auto &source = uploads ? record.localPath : record.remotePath,
        &target = uploads ? record.remotePath : record.localPath;
   auto leftovers = job.siblings;
+  bool is_first = leftovers.empty();
   job.siblings.push_back(sibling_of(target.bytes));
   return {.from = uploads ? local : remote,
           .to = uploads ? remote : local,
@@ -512,8 +512,8 @@ Transfer TransferQueue::next_run(Job& job, const std::shared_ptr<Files>& remote)
           .source = source.bytes,
           .target = target.bytes,
           .policy = record.conflictPolicy,
-          .source_attributes = std::exchange(job.file.source, std::nullopt),
-          .target_is_new = std::exchange(job.file.target_is_new, false),
+          .source_attributes = is_first ? job.file.source : std::nullopt,
+          .target_is_new = is_first && job.file.target_is_new,
           .leftovers = std::move(leftovers),
           .sibling = job.siblings.back(),
           .is_edited = job.file.is_edited};
@@ -521,7 +521,7 @@ Transfer TransferQueue::next_run(Job& job, const std::shared_ptr<Files>& remote)
 
 /// Looks for temporary files of a killed program beside a file that was just transferred.
 void TransferQueue::tidy_beside(const Job& job) {
-  if (job.folder_was_made) return;
+  if (job.file.target_is_new) return;  // in a new folder
   auto& record = *job.record;
   if (record.direction == TransferDirection::download)
     leftovers_.look_beside(record.localPath.bytes, "", local_);

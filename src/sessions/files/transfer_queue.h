@@ -123,8 +123,7 @@ class TransferQueue {
     std::shared_ptr<Run> run;           ///< null unless it is running
     bool cut_off = false;               ///< it failed because the connection was lost, or the host silent
     int stalls = 0;
-    bool folder_was_made = false;  ///< for this job, so it can't have old temporary files
-    bool may_be_there = false;     ///< see Progress
+    bool may_be_there = false;  ///< see Progress
   };
   using SharedJob = std::shared_ptr<Job>;
   struct SessionJobs {

@@ -234,7 +234,6 @@ SftpResult<void> WatchedCopies::launch(const SharedCopy& copy, const std::string
     return std::unexpected(
         SftpError(SftpError::Kind::io, std::move(started.error().text), started.error().kind));
   copy->programs += 1;
-  if (copy->programs_ended.cancelled()) copy->programs_ended = rt::Cancel(scope_.back_end());
   // May outlast the account's scope.
   rt::spawn(scope_.back_end(), wait_for(*started, copy, copy->file.path.parent_path()));
   return {};
@@ -247,9 +246,9 @@ Task<> WatchedCopies::wait_for(Program program, std::weak_ptr<Copy> weak, fs::pa
   // Its session has ended, which left the copy to the program. What it has saved stays: see
   // report_late_save().
   if (!copy) co_return co_await rt::run_blocking([folder] { clear_edit_copies({folder}); });
+  if (Clock::now() - started < shortest_visit) co_return;
   copy->programs -= 1;
-  copy->handed_over |= Clock::now() - started < shortest_visit;
-  if (copy->programs == 0 && !copy->handed_over) copy->programs_ended.cancel();
+  copy->program_ended.notify_all();
 }
 
 // Watching
@@ -264,8 +263,11 @@ Task<> WatchedCopies::follow(SharedCopy copy, FolderWatch folder) {
 
 /// Reports saved changes until the programs have ended, and then checks once more.
 Task<> WatchedCopies::report_changes(SharedCopy copy, FolderWatch& folder) {
-  for (bool goes_on = true; goes_on || copy->programs > 0;) {
-    goes_on = co_await copy->programs_ended.run(folder.changed());
+  auto closed = [](Copy& copy) -> Task<> {
+    while (copy.programs > 0) co_await copy.program_ended.wait();
+  };
+  for (bool is_open = true; is_open || copy->programs > 0;) {
+    is_open = co_await rt::unless(closed(*copy), folder.changed());
     while (co_await rt::within(quiet, folder.changed())) {
     }
     auto content = co_await content_of(copy->file.path);

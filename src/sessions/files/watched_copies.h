@@ -76,7 +76,7 @@ class WatchedCopies {
           known(this->file.content),
           ours{known},
           stop(back_end),
-          programs_ended(back_end) {}
+          program_ended(back_end) {}
     WatchInfo info;
     EditCopy file;
     crypto::Digest known;           ///< the last content that was reported to pages
@@ -84,9 +84,11 @@ class WatchedCopies {
     std::optional<crypto::Digest> skipped;  ///< the content that the user chose not to upload
     bool as_root = false;                   ///< opened with root's view of the host
     bool watched = false;
-    int programs = 0;          ///< running programs that have it open
-    bool handed_over = false;  ///< a program passed it to another one, whose end can't be noticed
-    rt::Cancel stop, programs_ended;
+    /// Programs that may have it open. One that ends at once has passed it to another one, whose end can't be
+    /// noticed, and counts forever.
+    int programs = 0;
+    rt::Cancel stop;
+    rt::Signal program_ended;
   };
   using SharedCopy = std::shared_ptr<Copy>;
 
