@@ -111,6 +111,21 @@ test("a new tab connects to the address typed in it, and its bell marks it while
   await app.sees(/localhost\s+×/)
 })
 
+test("keys that are held too long act once, and aren't typed into what they have opened", async () => {
+  await using server = await Sshd.start()
+  await using app = await App.start()
+  await openTerminal(app, server)
+  const hold = (key: string) => ["keydown", key, "sleep", 1, "keyup", key] // long enough to repeat
+  app.xdotool("keydown", "ctrl", "keydown", "shift", ...hold("t"), "keyup", "shift", "keyup", "ctrl")
+  await app.sees("just now")
+  app.xdotool("sleep", 0.5, ...hold("Return"))
+  await app.sees(/[$#]\s*$/)
+  app.xdotool("type", "echo $((6 * 7)) things\n")
+  await app.sees("42 things")
+  expect((await app.text()).match(/^[$#]/gm)).toHaveLength(2)
+  expect(await app.run("return document.querySelectorAll('[data-tab]').length")).toBe(2)
+})
+
 test("a menu closes on a second click, when a shortcut runs or when something else takes the keyboard", async () => {
   await using app = await App.start()
   await createVault(app)

@@ -11,6 +11,34 @@ class Stroke extends Event {
   }
 }
 
+test("a key that is held down doesn't go on in what it has opened, unless it moves the focus", () => {
+  const taken = (key: string, repeat: boolean) => {
+    const stopImmediatePropagation = vi.fn()
+    const event = {
+      key,
+      repeat,
+      isTrusted: true,
+      timeStamp: 1e9,
+      preventDefault() {},
+      stopImmediatePropagation,
+    }
+    holdKey(event as unknown as KeyboardEvent)
+    return stopImmediatePropagation.mock.calls.length > 0
+  }
+  for (const [key, stays] of [
+    ["Enter", true],
+    ["x", true],
+    ["Tab", false],
+    ["ArrowDown", false],
+  ] as const) {
+    vi.stubGlobal("document", { activeElement: {} })
+    expect(taken(key, false)).toBe(false)
+    expect(taken(key, true)).toBe(false)
+    vi.stubGlobal("document", { activeElement: {} })
+    expect(taken(key, true), key).toBe(stays)
+  }
+})
+
 test("held keys wait for the latest change of tab, and are discarded if it fails", async () => {
   vi.useFakeTimers()
   const struck: string[] = []

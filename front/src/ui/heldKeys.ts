@@ -92,11 +92,23 @@ export function countKey(event: KeyboardEvent) {
   if (pressAfter(event)) ++overtaken
 }
 
+/** Where the last key was pressed. */
+let struck: HTMLElement | null = null
+/** Keys that may move the focus while they are held down. */
+const moving = /^(Tab|Arrow|Page|Home|End)/
+
+/** Whether a key that is held down has opened something else. Its repetitions mean nothing there: Enter would run what a
+ *  shell has at its prompt, or write lines into a file. */
+const isPast = ({ key, repeat, ctrlKey, altKey }: KeyboardEvent) =>
+  repeat && !ctrlKey && !altKey && !moving.test(key) && (changes > 0 || struck !== keyboardNow())
+
 /** Must be the next listener after `countKey`. */
 export function holdKey(event: KeyboardEvent) {
   if (!event.isTrusted || (event.key === "Escape" && takesEscape())) return
-  if (event.timeStamp < lost + typingPause) {
-    lost = Math.max(lost, event.timeStamp)
+  if (!event.repeat) struck = keyboardNow()
+  const isLost = event.timeStamp < lost + typingPause
+  if (isLost) lost = Math.max(lost, event.timeStamp)
+  if (isLost || isPast(event)) {
     event.preventDefault()
     event.stopImmediatePropagation()
     return

@@ -106,12 +106,15 @@ const chosenRow = (place: Element) => {
 /** In lists, the context menu only contains actions for the rows. The menu in the title bar has all of them. */
 const isInList = (place: Element) => !!place.closest(".list")
 
+/** Shortcuts that go on while they are held down. Others would open, paste or close more than the user wants to. */
+const repeated = /(Tab|Page\w+|Arrow\w+|[-+=Z])$/
+
 /** Runs a shortcut. An open menu closes: its actions are for what was shown before. */
 function run(action: Action, event: KeyboardEvent) {
   event.preventDefault()
   event.stopPropagation()
   closeMenu()
-  if (event.repeat && action.keys === "Ctrl+Shift+W") return // held a little too long, it would close several tabs
+  if (event.repeat && !repeated.test(action.keys!)) return
   perform(action)
 }
 

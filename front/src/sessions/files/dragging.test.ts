@@ -43,3 +43,12 @@ test("files are dropped into the folder that is under the pointer by then", asyn
   expect(copyTo).toHaveBeenCalledExactlyOnceWith(expect.anything(), "files", "remote", "/srv/aaa")
   expect(vi.getTimerCount()).toBe(0)
 })
+
+test("a click during which the hand trembles moves nothing", () => {
+  const click = vi.fn()
+  const at = (type: string, clientY: number) => Object.assign(new Event(type), { clientX: 0, clientY })
+  dragFrom(at("mousedown", 20) as MouseEvent, "files", "local", click)
+  window.dispatchEvent(at("mousemove", 8))
+  window.dispatchEvent(at("mouseup", 8))
+  expect(click).toHaveBeenCalledOnce()
+})

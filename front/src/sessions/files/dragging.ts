@@ -45,6 +45,9 @@ const showTarget = (target: Target | null) => useDrag.setState({ area: target?.a
 /** How often to look what is under a pointer that rests, in milliseconds: a list may show new rows there. */
 const often = 100
 
+/** In pixels. A hand that trembles may slip onto the next row while it clicks, which may be a folder. */
+const slip = 18
+
 /** Starts dragging the selected entries if the mouse moves after a press on a row. Dropped on the other side, they are
  *  copied; on another folder of the same side, they are moved. Otherwise calls `click`. */
 export function dragFrom(press: globalThis.MouseEvent, pane: string, side: SideName, click: () => unknown) {
@@ -59,7 +62,7 @@ export function dragFrom(press: globalThis.MouseEvent, pane: string, side: SideN
     showTarget(target)
   }
   const move = (event: MouseEvent) => {
-    if (!dragged && !isDrag(press, event)) return
+    if (!dragged && !isDrag(press, event, slip)) return
     last = event
     dragged ??= { pane, side, entries: listsOf(pane)[side].targets() }
     watch ??= setInterval(look, often)
