@@ -43,6 +43,13 @@ Result<> check_list(std::string_view what, const std::vector<std::string>& names
   return {};
 }
 
+/// Describes what a server offers, without the names that only announce extensions.
+std::string describe(std::vector<std::string> names) {
+  std::erase_if(names,
+                [](auto& name) { return name.starts_with("ext-info-") || name.starts_with("kex-strict-"); });
+  return names.empty() ? "none" : printable(fmt::format("{}", fmt::join(names, ", ")));
+}
+
 /// The first of the client's names that the server supports too.
 template <class Table>
 auto choose(std::string_view what, const std::vector<std::string>& client,
@@ -52,7 +59,7 @@ auto choose(std::string_view what, const std::vector<std::string>& client,
       if (auto* row = find(table, name)) return row;
   return fail(Error::Kind::no_common_algorithm,
               fmt::format("The server and this client have no {} in common; the server offers {}", what,
-                          server.empty() ? "none" : printable(join_names(server))));
+                          describe(server)));
 }
 
 constexpr KeyExchangeInit::Names KeyExchangeInit::* lists[] = {

@@ -327,13 +327,21 @@ TEST(Transport, ReportsTheServersReasonToDisconnect) {
 }
 
 TEST(Transport, NamesTheServersAlgorithmsWhenNoneIsInCommon) {
-  Sshd server({.config = "Ciphers aes128-gcm@openssh.com"});
-  rt::run([](uint16_t port) -> Task<> {
-    auto transport = co_await Transport::open(must(co_await connect_tcp("127.0.0.1", port)));
-    EXPECT_EQ(transport.error().kind, Error::Kind::no_common_algorithm);
-    EXPECT_THAT(transport.error().text,
-                HasSubstr("cipher in common; the server offers aes128-gcm@openssh.com"));
-  }(server.port()));
+  struct {
+    std::string config, text;
+  } cases[] = {
+      {"Ciphers aes128-gcm@openssh.com", "cipher in common; the server offers aes128-gcm@openssh.com"},
+      {"KexAlgorithms diffie-hellman-group14-sha1,diffie-hellman-group1-sha1",
+       "key exchange in common; the server offers diffie-hellman-group14-sha1, diffie-hellman-group1-sha1"},
+  };
+  for (auto& [config, text] : cases) {
+    Sshd server({.config = config});
+    rt::run([](uint16_t port, const std::string& text) -> Task<> {
+      auto transport = co_await Transport::open(must(co_await connect_tcp("127.0.0.1", port)));
+      EXPECT_EQ(transport.error().kind, Error::Kind::no_common_algorithm);
+      EXPECT_THAT(transport.error().text, testing::EndsWith(text));
+    }(server.port(), text));
+  }
 }
 
 TEST(Transport, RejectsUnknownAlgorithmsBeforeItSendsAnything) {
