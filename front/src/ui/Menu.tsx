@@ -2,6 +2,7 @@ import { Fragment, type KeyboardEvent, useLayoutEffect, useRef } from "react"
 import { create } from "zustand"
 
 import { type Action, actionsAt } from "./actions"
+import { ignoreSecondPress } from "./heldKeys"
 import { giveKeyboard, useKeyboardAfter } from "./keyboard"
 import { perform } from "./questions"
 import { typingPause } from "./surprise"
@@ -102,6 +103,7 @@ function Lines({ groups, x, y, above = y, endsThere }: Shown) {
   // Restores the focus first, as the action may depend on it.
   const act = (action: Action) => {
     closeMenu()
+    ignoreSecondPress()
     giveKeyboard()
     perform(action)
   }

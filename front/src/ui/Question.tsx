@@ -2,7 +2,7 @@ import { type ReactNode, createContext, useCallback, useContext, useRef } from "
 
 import { type Actions, useActions } from "./actions"
 import { type Answers, Buttons } from "./Form"
-import { loseKeys, strikeIn } from "./heldKeys"
+import { ignoreSecondPress, loseKeys, strikeIn } from "./heldKeys"
 import { enterQuestion, giveKeyboard, keepTabInside, ownsKeyboard, useKeyboardAfter } from "./keyboard"
 import { useDescription } from "./screenReader"
 import { type StateName, State } from "./State"
@@ -49,6 +49,7 @@ export function Question(props: QuestionProps) {
       ...action,
       async act() {
         answered.current = true
+        ignoreSecondPress()
         try {
           await action.act()
         } finally {

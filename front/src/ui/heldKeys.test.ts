@@ -1,6 +1,6 @@
 import { expect, test, vi } from "vitest"
 
-import { countKey, holdKey, holdKeys, notePress, overtakenKeys } from "./heldKeys"
+import { countKey, holdKey, holdKeys, ignoreSecondPress, notePress, overtakenKeys } from "./heldKeys"
 import { followPointer } from "./pointer"
 
 class Stroke extends Event {
@@ -37,6 +37,31 @@ test("a key that is held down doesn't go on in what it has opened, unless it mov
     vi.stubGlobal("document", { activeElement: {} })
     expect(taken(key, true), key).toBe(stays)
   }
+})
+
+test("a second Enter doesn't follow the one that has answered a question", () => {
+  vi.stubGlobal("document", { activeElement: {} })
+  const taken = (key: string) => {
+    const stopImmediatePropagation = vi.fn()
+    const event = {
+      key,
+      isTrusted: true,
+      timeStamp: performance.now(),
+      preventDefault() {},
+      stopImmediatePropagation,
+    }
+    holdKey(event as unknown as KeyboardEvent)
+    return stopImmediatePropagation.mock.calls.length > 0
+  }
+  const answer = () => {
+    taken("Enter")
+    ignoreSecondPress()
+  }
+  answer()
+  expect(taken("Enter")).toBe(true)
+  answer()
+  expect(taken("l")).toBe(false)
+  expect(taken("Enter")).toBe(false) // runs what was typed since
 })
 
 test("held keys wait for the latest change of tab, and are discarded if it fails", async () => {

@@ -3,7 +3,7 @@
 
 import { call } from "../backend"
 import { takesEscape } from "./pointer"
-import { typingPause } from "./surprise"
+import { surprise, typingPause } from "./surprise"
 
 /** In milliseconds. After that, something must have failed, and a window that ignores all keys would be worse. */
 const longest = 5000
@@ -94,6 +94,13 @@ export function countKey(event: KeyboardEvent) {
 
 /** Where the last key was pressed. */
 let struck: HTMLElement | null = null
+let lastKey = ""
+/** A key that is ignored if it's the next one. */
+let second = { key: "", until: 0 }
+
+/** Ignores a second press of the key that has just answered a question or chosen from a menu: a hand that trembles may
+ *  press Enter twice, which would run what a shell has at its prompt. */
+export const ignoreSecondPress = () => (second = { key: lastKey, until: performance.now() + surprise })
 /** Keys that may move the focus while they are held down. */
 const moving = /^(Tab|Arrow|Page|Home|End)/
 
@@ -105,10 +112,15 @@ const isPast = ({ key, repeat, ctrlKey, altKey }: KeyboardEvent) =>
 /** Must be the next listener after `countKey`. */
 export function holdKey(event: KeyboardEvent) {
   if (!event.isTrusted || (event.key === "Escape" && takesEscape())) return
-  if (!event.repeat) struck = keyboardNow()
+  const isSecond = event.key === second.key && event.timeStamp < second.until
+  if (!event.repeat) {
+    struck = keyboardNow()
+    lastKey = event.key
+    if (!isSecond) second.key = ""
+  }
   const isLost = event.timeStamp < lost + typingPause
   if (isLost) lost = Math.max(lost, event.timeStamp)
-  if (isLost || isPast(event)) {
+  if (isLost || isSecond || isPast(event)) {
     event.preventDefault()
     event.stopImmediatePropagation()
     return
