@@ -99,9 +99,9 @@ test.each([
 })
 
 test("a word of any length is marked at once", () => {
-  const begun = performance.now()
+  const begun = process.cpuUsage()
   expect(countForeign(partsOf(`a${"\u0430a".repeat(30_000)}`, true))).toBe(30_000)
-  expect(performance.now() - begun).toBeLessThan(2000)
+  expect(process.cpuUsage(begun).user).toBeLessThan(2e6) // CPU time, so that other programs don't matter
 })
 
 test("the list has each shared folder with the hosts that have joined it, then hosts of their own", () => {
