@@ -1,6 +1,7 @@
 // node tools/test_pages.mjs FOLDER RESULT: runs the tests in a folder of front/ and writes their results into the
 // file RESULT, for tally.mjs. A file that has passed runs again only when vostel, a page or a test has changed.
 import { readdirSync, writeFileSync } from "node:fs"
+import { availableParallelism } from "node:os"
 import { relative } from "node:path"
 import { startVitest } from "vitest/node"
 
@@ -52,8 +53,9 @@ const reporter = {
 }
 
 if (waiting.length) {
-  // Pointer and keyboard are real in a window, and so is time.
-  const pace = folder === "e2e" ? { maxWorkers: 4, maxConcurrency: 2 } : {}
+  // Pointer and keyboard are real in a window, and so is time: no more windows than processors.
+  const workers = Math.min(4, Math.ceil(availableParallelism() / 2))
+  const pace = folder === "e2e" ? { minWorkers: 1, maxWorkers: workers, maxConcurrency: 2 } : {}
   const options = { root: "front", run: true, watch: false, reporters: ["default", reporter], ...pace }
   await (await startVitest("test", waiting, options)).close()
 }
