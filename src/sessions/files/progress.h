@@ -5,9 +5,10 @@
 
 namespace vostel::sessions {
 
-/// The progress of a copy. Only the copying task writes it; any thread may read it.
+/// The progress of a copy. Only the copying task writes it, except for `is_paused`; any thread may read it.
 struct Progress {
-  std::atomic<uint64_t> copied = 0;  ///< bytes
+  std::atomic<bool> is_paused = false;  ///< the copy then waits where it is
+  std::atomic<uint64_t> copied = 0;     ///< bytes
   /// Grows whenever the copy makes progress of any kind, even if no bytes are transferred.
   std::atomic<uint64_t> signs_of_life = 0;
   /// Set while a disk flushes its cache or a folder is read: that may take long without signs of life.

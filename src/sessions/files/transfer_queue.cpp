@@ -173,7 +173,10 @@ SftpResult<void> TransferQueue::pause(const std::string& id) {
   auto allows = [](JobStatus status) { return status == JobStatus::queued || status == JobStatus::running; };
   return take_step(id, "pause", allows, JobStatus::paused, [&](auto& job) {
     set_status(job, JobStatus::paused);
-    if (job->run) job->run->cancel.cancel();
+    if (!job->run) return;
+    job->run->progress->is_paused = true;
+    if (job->file.is_folder) job->run->cancel.cancel();
+    leave_slot(*job->run);
   });
 }
 
@@ -397,7 +400,7 @@ TransferQueue::SharedJob TransferQueue::next_for(const Slot& slot) {
   auto session = sessions_.find(session_id);
   if (session == sessions_.end() || session->second.queued.empty()) return nullptr;
   auto& job = session->second.queued.begin()->second;
-  if (job->run) return nullptr;  // it was paused and resumed, but its last run hasn't ended yet
+  if (job->run && job->run->cancel.cancelled()) return nullptr;  // its last run hasn't ended yet
   if (slot.files == 0) return job;
   auto size = job->record->totalBytes;
   bool fits = size && slot.files < most_small_files && slot.bytes + *size <= small_file;
@@ -439,6 +442,12 @@ void TransferQueue::start(const SharedJob& job, Slot& slot) {
   slot.session_id = job->record->sessionId;
   slot.files += 1;
   slot.bytes += bytes;
+  if (auto& run = job->run) {  // it was paused
+    run->slot = &slot;
+    run->bytes = bytes;
+    run->progress->is_paused = false;
+    return set_status(job, JobStatus::running);
+  }
   job->run = std::make_shared<Run>(surroundings_.back_end, slot, bytes);
   job->run->progress->may_be_there = job->may_be_there;
   running_.insert(job);
@@ -456,7 +465,7 @@ Task<> TransferQueue::carry_out(SharedJob job, std::shared_ptr<Run> run) {
     outcome->emplace(co_await run_transfer(std::move(transfer), progress));
   };
   auto remote = surroundings_.files_of(job->record->sessionId, job->file.as_root);
-  auto strand = run->slot->strand;
+  auto strand = run->strand;
   if (remote && job->file.is_folder)
     *outcome = co_await copy_folder(job, run, remote);
   else if (remote)
@@ -488,7 +497,7 @@ Task<std::optional<TransferOutcome>> TransferQueue::copy_folder(SharedJob job, s
                        .is_part = true};
   run->progress->is_silent = true;
   auto folder = co_await run->cancel.run(
-      rt::on(run->slot->strand, run->work.track(prepare_folder(remote, std::move(to_copy)))));
+      rt::on(run->strand, run->work.track(prepare_folder(remote, std::move(to_copy)))));
   if (!folder || job->run != run) co_return std::nullopt;
   if (!*folder) co_return std::move(folder->error());
   for (auto& file : (*folder)->files) file.as_root = job->file.as_root;
@@ -609,7 +618,8 @@ void TransferQueue::ended_in_conflict(const SharedJob& job, InTheWay met) {
 }
 
 void TransferQueue::ended_in_error(const SharedJob& job, const Run& run, const SftpError& error) {
-  if (is_finished(job->record->status)) return;
+  auto status = job->record->status;
+  if (is_finished(status) || status == JobStatus::paused) return;
   if (error.kind == SftpError::Kind::invalid_input)
     log.warn("[SFTP Queue] Job {} failed during preflight: {}", job->record->jobId, error.message);
   set_status(job, JobStatus::failed, Error(error));
@@ -645,7 +655,7 @@ void TransferQueue::look_at(const SharedJob& job) {
 
   run.cancel.cancel();
   // The old strand may be blocked forever by a disk that doesn't respond.
-  run.slot->strand = file_strand();
+  if (run.slot) run.slot->strand = file_strand();
   run.work.abandon();
   run.thread.emplace(surroundings_.back_end);
   leave_slot(run);

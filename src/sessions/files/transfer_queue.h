@@ -103,12 +103,18 @@ class TransferQueue {
   /// One attempt to carry out a job.
   struct Run {
     Run(const rt::Executor& back_end, Slot& slot, uint64_t bytes)
-        : session_id(slot.session_id), cancel(back_end), work(back_end), slot(&slot), bytes(bytes) {}
+        : session_id(slot.session_id),
+          strand(slot.strand),
+          cancel(back_end),
+          work(back_end),
+          slot(&slot),
+          bytes(bytes) {}
     std::string session_id;  ///< the session whose files it uses
+    rt::Executor strand;
     rt::Cancel cancel;
     rt::Abandonable work;  ///< abandoned once it has stalled
     std::shared_ptr<Progress> progress = std::make_shared<Progress>();
-    Slot* slot;      ///< null once it has left the slot
+    Slot* slot;      ///< null while it's paused, and once it has ended
     uint64_t bytes;  ///< its share of the slot
     uint64_t signs_of_life = 0;
     std::chrono::steady_clock::time_point last_sign = std::chrono::steady_clock::now();

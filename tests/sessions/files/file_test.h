@@ -70,6 +70,10 @@ class TransferTest : public FileTest {
  protected:
   explicit TransferTest(const ServerKind& kind = openssh, std::chrono::seconds longest_standstill = 60s)
       : FileTest(kind), longest_standstill(longest_standstill) {}
+  void TearDown() override {
+    queue.close();  // a paused transfer would never end
+    FileTest::TearDown();
+  }
 
   std::string upload(std::string_view from, std::string_view to, std::optional<ConflictPolicy> policy = {}) {
     return queue.add("s", TransferDirection::upload, {.local_path = here(from), .remote_path = there(to)},

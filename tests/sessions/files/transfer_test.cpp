@@ -64,6 +64,26 @@ Task<bool> reads_back_while_it_writes(std::shared_ptr<wire::sftp::Client> client
   co_return co_await early.finish(progress) == crypto::sha256(as_bytes(text));
 }
 
+TEST_F(TransferTest, GoesOnWhereItWasPaused) {
+  fs::create_directory(there("folder"));
+  write_text(here("dump"), std::string(64 << 20, 'x'));
+  auto id = upload("dump", "folder/dump");
+  while (job(id).transferredBytes == 0) context.run_one();
+  must(queue.pause(id));
+  auto begun = names_in(there("folder"));
+  EXPECT_EQ(begun.size(), 1);
+  context.run_for(300ms);
+  auto copied = job(id).transferredBytes;
+  context.run_for(300ms);
+  EXPECT_EQ(job(id).transferredBytes, copied) << "it still copies";
+  EXPECT_EQ(job(id).status, JobStatus::paused);
+  must(queue.resume(id));
+  while (job(id).transferredBytes == copied) context.run_one();
+  EXPECT_GT(job(id).transferredBytes, copied) << "it has begun anew";
+  EXPECT_EQ(finished(id).status, JobStatus::completed);
+  EXPECT_EQ(read_text(here("dump")), read_text(there("folder/dump")));
+}
+
 TEST_F(TransferTest, ReadsBackAnUploadWhileItIsBeingSent) {
   auto stream = std::make_unique<test::ProcessStream>(openssh.command);
   auto client = run(wire::sftp::Client::start(std::move(stream))).value();
