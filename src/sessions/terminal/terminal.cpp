@@ -6,7 +6,8 @@ namespace {
 constexpr size_t joined_size = 16 * 1024;  // chatty programs print a few bytes at a time
 /// Hosts at the other end of the world respond sooner.
 constexpr std::chrono::seconds longest_response{10};
-constexpr std::string_view paste_begins = "\x1b[200~";
+constexpr std::string_view paste_begins = "\x1b[200~", interrupt = "\x03";
+constexpr size_t longest_typed = 256;  // longer texts are pasted
 }  // namespace
 
 void OutputHistory::push(Bytes chunk) {
@@ -47,12 +48,12 @@ Bytes OutputHistory::whole() const {
 }
 
 template <class Send>
-Task<Result<void>> Terminal::in_turn(Send send, std::string_view failure) {
-  auto sent = co_await closed_.run([](Terminal& terminal, Send send) -> Task<bool> {
+Task<Result<void>> Terminal::in_turn(Send send, std::string_view failure, rt::Cancel until) {
+  auto sent = co_await until.run([](Terminal& terminal, Send send) -> Task<bool> {
     auto turn = co_await terminal.input_.lock();
     co_return (co_await send(*terminal.shell_)).has_value();
   }(*this, std::move(send)));
-  if (!sent) co_return fail("The SSH session was closed");
+  if (!sent) co_return fail(closed_.cancelled() ? "The SSH session was closed" : "The user pressed Ctrl+C");
   if (!*sent) co_return fail(std::string(failure));
   co_return Result<void>();
 }
@@ -67,8 +68,10 @@ Task<Result<void>> Terminal::send(SecretBytes data) {
     unanswered_since_ = std::chrono::steady_clock::now();
     typed_.notify_all();
   }
+  // Part of a bracketed paste would leave the shell waiting for its end.
+  bool may_stop = data.size() > longest_typed && !as_text(data).starts_with(paste_begins);
   return in_turn([data = std::move(data)](wire::ssh::Channel& shell) { return shell.write(data); },
-                 "Failed to write data to SSH channel");
+                 "Failed to write data to SSH channel", may_stop ? pasting_ : closed_);
 }
 
 Task<> Terminal::doubts() {
@@ -86,6 +89,7 @@ Task<Result<void>> Terminal::type(SecretBytes data) {
   auto text = as_text(data);
   if (text.starts_with('\x1b') && !text.starts_with(paste_begins)) return send(std::move(data));
   last_key_ = std::chrono::steady_clock::now();
+  if (text == interrupt) std::exchange(pasting_, rt::Cancel(back_end_)).cancel();
   return write(std::move(data));
 }
 
@@ -98,7 +102,7 @@ Task<Result<void>> Terminal::resize(uint32_t columns, uint32_t rows) {
   rows_ = rows;
   backlog_.set_rows(rows);
   return in_turn([=](wire::ssh::Channel& shell) { return shell.resize(columns, rows); },
-                 "Failed to resize terminal");
+                 "Failed to resize terminal", closed_);
 }
 
 Task<> Terminal::repaint() {
@@ -118,6 +122,7 @@ Task<> Terminal::repaint() {
 void Terminal::close() {
   Session::close();
   closed_.cancel();
+  pasting_.cancel();
   flow_.page_left();
   shell_->close();
 }

@@ -47,11 +47,13 @@ class Terminal final : public Session {
  public:
   Terminal(const rt::Executor& back_end, std::shared_ptr<connect::Connection> connection,
            std::unique_ptr<wire::ssh::Channel> shell)
-      : connection_(std::move(connection)),
+      : back_end_(back_end),
+        connection_(std::move(connection)),
         shell_(std::move(shell)),
         flow_(back_end),
         backlog_changed_(back_end),
         typed_(back_end),
+        pasting_(back_end),
         closed_(back_end) {}
 
   /// Null once the session has ended. Ask again after a wait.
@@ -66,7 +68,8 @@ class Terminal final : public Session {
   /// Input and size changes reach the shell in the order of the calls. The errors don't say yet what was
   /// tried.
   Task<Result<void>> write(SecretBytes data);
-  /// The same for what a page sends: keys, and responses of its screen.
+  /// The same for what a page sends: keys, and responses of its screen. Ctrl+C also
+  /// discards what the host hasn't taken yet of a long text: some devices need minutes for it.
   Task<Result<void>> type(SecretBytes data);
   /// How often anyone has written or typed text.
   uint64_t inputs() const { return inputs_; }
@@ -92,8 +95,9 @@ class Terminal final : public Session {
  private:
   Task<Result<void>> send(SecretBytes data);
   template <class Send>
-  Task<Result<void>> in_turn(Send send, std::string_view failure);
+  Task<Result<void>> in_turn(Send send, std::string_view failure, rt::Cancel until);
 
+  rt::Executor back_end_;
   std::shared_ptr<connect::Connection> connection_;
   std::unique_ptr<wire::ssh::Channel> shell_;
   OutputHistory history_;
@@ -106,6 +110,7 @@ class Terminal final : public Session {
   uint32_t columns_ = 80, rows_ = 24;
   std::optional<std::chrono::steady_clock::time_point> last_key_;
   uint64_t inputs_ = 0, responses_ = 0;
+  rt::Cancel pasting_;  ///< cancelled by Ctrl+C
   rt::Cancel closed_;
 };
 

@@ -201,6 +201,16 @@ TEST_F(Terminals, BeginTheirHistoryWithTheOutputOfTheSessionThatTheyReplace) {
   EXPECT_THAT(history(), testing::Not(HasSubstr("former")));
 }
 
+TEST_F(Terminals, DiscardWhatTheHostHasntTakenWhenTheUserInterruptsIt) {
+  connect("s1");
+  backend.wait(type("s1", "echo rea''dy; sleep 100\r"));
+  read_until("s1", "ready\r\n");
+  server.freeze();
+  auto paste = type("s1", std::string(3 << 20, '\n'));
+  type("s1", "\x03");
+  EXPECT_THAT(backend.wait(paste).error().text, HasSubstr("Ctrl+C"));
+}
+
 TEST_F(Terminals, ShowThatTheirHostDoesntRespondUntilItDoes) {
   connect("s1");
   backend.call("session_create_tab", {{"config",
