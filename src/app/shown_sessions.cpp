@@ -50,7 +50,7 @@ workspace::Sessions shown_sessions(account::KeyManagerState& keys) {
       .runs_program =
           [=](auto& id) {
             auto found = terminal(id);
-            return found && found->history().modes().program_runs();
+            return found && found->runs_program();
           },
       .copies_files = [&keys](auto& id) { return keys.scope()->get<sessions::TransferQueue>().is_busy(id); },
       .deletes_files =

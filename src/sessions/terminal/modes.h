@@ -24,6 +24,8 @@ class TerminalModes {
   /// Whether a program runs in the shell: the alternate screen is on, or bracketed paste was turned off.
   /// Shells turn that on while they wait for a command, and off when they run one.
   bool program_runs() const;
+  /// Whether the shell uses bracketed paste, as far as it has printed anything.
+  bool know_shell() const;
 
   /// Returns the sequences that set a new terminal to the same modes.
   std::string sequences() const;

@@ -64,6 +64,7 @@ Task<Result<void>> Terminal::write(SecretBytes data) {
 }
 
 Task<Result<void>> Terminal::send(SecretBytes data) {
+  prompt_.typed(as_text(data));
   if (!unanswered_since_) {
     unanswered_since_ = std::chrono::steady_clock::now();
     typed_.notify_all();
@@ -95,6 +96,11 @@ Task<Result<void>> Terminal::type(SecretBytes data) {
 
 bool Terminal::was_typed_into(std::chrono::steady_clock::duration time) const {
   return last_key_ && std::chrono::steady_clock::now() - *last_key_ < time;
+}
+
+bool Terminal::runs_program() const {
+  auto& modes = history_.modes();
+  return modes.program_runs() || prompt_.in_transaction() || (!modes.know_shell() && prompt_.is_awaited());
 }
 
 Task<Result<void>> Terminal::resize(uint32_t columns, uint32_t rows) {

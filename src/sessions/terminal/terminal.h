@@ -9,6 +9,7 @@
 #include "sessions/terminal/backlog.h"
 #include "sessions/terminal/modes.h"
 #include "sessions/terminal/output_flow.h"
+#include "sessions/terminal/prompt.h"
 
 namespace vostel::sessions {
 
@@ -79,10 +80,14 @@ class Terminal final : public Session {
   /// Waits until typed text has had no response for so long that the connection may be dead.
   Task<> doubts();
   /// The host has printed something.
-  void note_response() {
+  void note_response(ByteView output) {
     ++responses_;
     unanswered_since_.reset();
+    prompt_.printed(output);
   }
+  /// Whether a program runs that closing the session would stop, as far as its output tells. Those that wait
+  /// for a command don't count, except for an open transaction.
+  bool runs_program() const;
   /// Makes a full-screen program redraw its screen, by changing the terminal's size for a moment.
   Task<> repaint();
 
@@ -101,6 +106,7 @@ class Terminal final : public Session {
   std::shared_ptr<connect::Connection> connection_;
   std::unique_ptr<wire::ssh::Channel> shell_;
   OutputHistory history_;
+  Prompt prompt_;
   rt::Mutex input_;
   OutputFlow flow_;
   Backlog backlog_;

@@ -177,7 +177,7 @@ Task<std::optional<wire::ssh::Result<wire::ssh::ChannelEvent>>> Terminals::next_
 }
 
 void Terminals::pass_on(const std::string& session_id, Terminal& terminal, Bytes output) {
-  terminal.note_response();
+  terminal.note_response(output);
   terminal.history().push(output);
   for (auto& watcher : watchers_)
     if (watcher.printed) watcher.printed(session_id, output);
