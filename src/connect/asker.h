@@ -50,7 +50,7 @@ BOOST_DESCRIBE_STRUCT(WantedSecret, (), (hostId, secret, keyId, message, notice)
 /// can be cancelled at any time:
 ///
 ///     auto connection = CO_TRY(co_await connector.open(input, Purpose::terminal, asker));
-///     auto shell = co_await asker.run(open_pty_shell(connection->ssh()));
+///     auto shell = co_await asker.run(open_pty_shell(connection->ssh(), 80, 24, true));
 ///     if (!shell) co_return cancelled;
 class Asker {
  public:

@@ -15,6 +15,11 @@ Connection::~Connection() {
   while (!connections_.empty()) connections_.pop_back();
 }
 
+bool Connection::is_tolerant() const {
+  auto& server = ssh().server_identification();
+  return server.contains("OpenSSH") || server.contains("dropbear");
+}
+
 Task<Result<bool>> Connection::key_is_confirmed(KnownHostsStore& known_hosts) const {
   if (key_is_confirmed_) co_return true;
   auto known = CO_TRY(co_await known_hosts.load());

@@ -23,6 +23,10 @@ class Connection {
   /// The input with which it was opened.
   const ConnectInput& input() const { return input_; }
 
+  /// Whether the host's server is known to refuse requests that it doesn't support. Those of some network
+  /// devices end the whole connection instead, and the user's terminal with it.
+  bool is_tolerant() const;
+
   /// Where it leads, as in the host's entry at that time.
   const std::string& hostname() const { return hostname_; }
   uint16_t port() const { return port_; }

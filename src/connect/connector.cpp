@@ -200,19 +200,20 @@ void Connector::close() {
   }
 }
 
-Task<wire::ssh::Result<std::unique_ptr<wire::ssh::Channel>>> open_pty_shell(
-    wire::ssh::Connection& connection) {
+Task<wire::ssh::Result<std::unique_ptr<wire::ssh::Channel>>> open_pty_shell(wire::ssh::Connection& connection,
+                                                                            uint32_t columns, uint32_t rows,
+                                                                            bool with_locale) {
   auto within = [](wire::ssh::Error& error, std::string text) {
     return std::unexpected(std::move(error).within(std::move(text)));
   };
   auto channel = co_await connection.open_session();
   if (!channel) co_return within(channel.error(), "Failed to open SSH channel");
-  // The page sends the real size as soon as it shows the terminal.
-  auto pty = co_await (*channel)->request_pty({.columns = 80, .rows = 120});
+  auto pty = co_await (*channel)->request_pty({.columns = columns, .rows = rows});
   if (!pty) co_return within(pty.error(), "Failed to request PTY");
   // Many hosts set no locale of their own, and then programs garble everything but ASCII.
-  for (auto& [name, value] : locale_variables())
-    (void)co_await (*channel)->request_environment(std::move(name), std::move(value));
+  if (with_locale)
+    for (auto& [name, value] : locale_variables())
+      (void)co_await (*channel)->request_environment(std::move(name), std::move(value));
   auto shell = co_await (*channel)->request_shell();
   if (!shell) co_return within(shell.error(), "Failed to request shell");
   co_return std::move(*channel);

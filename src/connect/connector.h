@@ -82,9 +82,10 @@ class Connector {
   SpentCodes spent_codes_;
 };
 
-/// Opens a terminal and a shell in it, with this computer's locale if the server accepts it. The server's
-/// responses to both arrive as events of the channel.
-Task<wire::ssh::Result<std::unique_ptr<wire::ssh::Channel>>> open_pty_shell(
-    wire::ssh::Connection& connection);
+/// Opens a terminal and a shell in it, with this computer's locale if the server accepts it and
+/// `with_locale` is set. The server's responses to both arrive as events of the channel.
+Task<wire::ssh::Result<std::unique_ptr<wire::ssh::Channel>>> open_pty_shell(wire::ssh::Connection& connection,
+                                                                            uint32_t columns, uint32_t rows,
+                                                                            bool with_locale);
 
 }  // namespace vostel::connect

@@ -405,8 +405,9 @@ export interface Commands {
   ssh_confirm_fingerprint(args: { connectionId: string; accept: boolean; hostId?: string | null; questionId?: string | null }): null
   ssh_connect_with_vault_entry(args: { input: SshConnectInput }): string
   ssh_detect_key_format(args: { content: string }): KeyFormatFound
-  /** Asks the host. Returns null if its response doesn't name a system. */
-  ssh_detect_os(args: { sessionId: string }): OsInfo | null
+  /** Asks the host. Returns null if its response doesn't name a system. With `carefully`, fails for hosts that
+   *  might end the session because of that. */
+  ssh_detect_os(args: { sessionId: string; carefully?: boolean | null }): OsInfo | null
   /** Ends a session, or forgets one that has ended. */
   ssh_disconnect(args: { sessionId: string }): null
   ssh_generate_keypair(args: { keyType: NewKeyType; comment?: string | null; passphrase?: string | null }): VaultGeneratedKeyPair
@@ -2990,6 +2991,10 @@ export interface SshConnectInput {
   formerSessionId?: string | null
   sessionLog?: HostChoice | null
   sessionLogAllowedTeamIds?: string[]
+  /** The terminal's size, if it's known already. Some network devices ignore later changes, or even
+   *  disconnect. */
+  cols?: number | null
+  rows?: number | null
 }
 
 export type SshHostAuthType = "password" | "publicKey" | "identity" | "fido2Key" | "none"

@@ -230,7 +230,7 @@ std::shared_ptr<connect::Connection> FileSessions::shared_connection(
     const SftpOpenSessionInput& input) const {
   auto serves = [&](const auto& session) {
     auto connection = session->connection();
-    if (!connection || !connection->ssh().is_open()) return false;
+    if (!connection || !connection->ssh().is_open() || !connection->is_tolerant()) return false;
     auto& made_for = connection->input();
     // Its sign-in must have followed the same teams' rules for security keys.
     auto& ruled = made_for.hardwareKeyTeamIds;

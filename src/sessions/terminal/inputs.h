@@ -15,8 +15,12 @@ struct SshConnectInput : connect::ConnectInput {
   std::optional<std::string> formerSessionId;  ///< an ended one, whose output the new history begins with
   std::optional<HostChoice> sessionLog;
   record::OrDefault<std::vector<std::string>> sessionLogAllowedTeamIds;
+  /// The terminal's size, if it's known already. Some network devices ignore later changes, or even
+  /// disconnect.
+  std::optional<uint32_t> cols;
+  std::optional<uint32_t> rows;
 };
 BOOST_DESCRIBE_STRUCT(SshConnectInput, (connect::ConnectInput),
-                      (sessionId, formerSessionId, sessionLog, sessionLogAllowedTeamIds))
+                      (sessionId, formerSessionId, sessionLog, sessionLogAllowedTeamIds, cols, rows))
 
 }  // namespace vostel::sessions

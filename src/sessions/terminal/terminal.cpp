@@ -104,11 +104,12 @@ bool Terminal::runs_program() const {
 }
 
 Task<Result<void>> Terminal::resize(uint32_t columns, uint32_t rows) {
+  backlog_.set_rows(rows);
+  if (std::tie(columns, rows) == std::tie(columns_, rows_)) co_return Result<void>();
   columns_ = columns;
   rows_ = rows;
-  backlog_.set_rows(rows);
-  return in_turn([=](wire::ssh::Channel& shell) { return shell.resize(columns, rows); },
-                 "Failed to resize terminal", closed_);
+  co_return co_await in_turn([=](wire::ssh::Channel& shell) { return shell.resize(columns, rows); },
+                             "Failed to resize terminal", closed_);
 }
 
 Task<> Terminal::repaint() {

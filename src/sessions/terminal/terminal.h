@@ -47,13 +47,15 @@ class OutputHistory {
 class Terminal final : public Session {
  public:
   Terminal(const rt::Executor& back_end, std::shared_ptr<connect::Connection> connection,
-           std::unique_ptr<wire::ssh::Channel> shell)
+           std::unique_ptr<wire::ssh::Channel> shell, uint32_t columns, uint32_t rows)
       : back_end_(back_end),
         connection_(std::move(connection)),
         shell_(std::move(shell)),
         flow_(back_end),
         backlog_changed_(back_end),
         typed_(back_end),
+        columns_(columns),
+        rows_(rows),
         pasting_(back_end),
         closed_(back_end) {}
 
@@ -113,7 +115,7 @@ class Terminal final : public Session {
   rt::Signal backlog_changed_;
   rt::Signal typed_;
   std::optional<std::chrono::steady_clock::time_point> unanswered_since_;  ///< when text was typed
-  uint32_t columns_ = 80, rows_ = 24;
+  uint32_t columns_, rows_;
   std::optional<std::chrono::steady_clock::time_point> last_key_;
   uint64_t inputs_ = 0, responses_ = 0;
   rt::Cancel pasting_;  ///< cancelled by Ctrl+C

@@ -34,24 +34,39 @@ std::unexpected<Error> cancelled(const connect::PageAsker& asker) {
   return fail(ErrorKind::cancelled, "Connection cancelled");
 }
 
+using Shell = wire::ssh::Result<std::unique_ptr<wire::ssh::Channel>>;
+
+/// Whether a host has ended a session because of the requests for its shell. Some hosts don't respond to
+/// those.
+Task<bool> has_hung_up(const Shell& shell) {
+  using Kind = wire::ssh::Error::Kind;
+  if (!shell) co_return shell.error().kind != Kind::refused_channel;
+  auto answered = co_await rt::within(std::chrono::seconds(1), (*shell)->answered());
+  co_return answered && !*answered && answered->error().kind != Kind::refused_request;
+}
+
 /// Connects and opens a shell, unless the user cancels it.
 Task<Result<std::shared_ptr<Terminal>>> open_terminal(const update::MandatoryGate& updates,
                                                       connect::Connector& connector,
-                                                      connect::PageAsker& asker,
-                                                      connect::ConnectInput input) {
+                                                      connect::PageAsker& asker, SshConnectInput input) {
   auto may_begin = co_await asker.run(updates.check_mandatory_update_gate("SSH session"));
   if (!may_begin) co_return cancelled(asker);
   CO_TRY(std::move(*may_begin));
-  auto connection = CO_TRY(co_await connector.open(std::move(input), connect::Purpose::terminal, asker));
-  auto shell = co_await asker.run(connect::open_pty_shell(connection->ssh()));
-  if (!shell) co_return cancelled(asker);
-  if (!*shell) {
-    auto error = shell->error().with_causes();
-    log.error("[SSH] No shell: {}", error);
-    co_return fail("Failed to connect: " + connection->describe(error));
+  auto columns = input.cols.value_or(80), rows = input.rows.value_or(120);
+  // Some network devices hang up when they get the locale.
+  for (bool with_locale = true;; with_locale = false) {
+    auto connection = CO_TRY(co_await connector.open(input, connect::Purpose::terminal, asker));
+    auto shell = co_await asker.run(connect::open_pty_shell(connection->ssh(), columns, rows, with_locale));
+    if (!shell) co_return cancelled(asker);
+    if (with_locale && !connection->is_tolerant() && co_await has_hung_up(*shell)) continue;
+    if (!*shell) {
+      auto error = shell->error().with_causes();
+      log.error("[SSH] No shell: {}", error);
+      co_return fail("Failed to connect: " + connection->describe(error));
+    }
+    co_return std::make_shared<Terminal>(co_await rt::asio::this_coro::executor, std::move(connection),
+                                         std::move(**shell), columns, rows);
   }
-  co_return std::make_shared<Terminal>(co_await rt::asio::this_coro::executor, std::move(connection),
-                                       std::move(**shell));
 }
 
 Task<std::optional<SessionLogRegistry::Started>> start_log(SessionLogRegistry& logs,
@@ -164,11 +179,15 @@ Result<std::string> ssh_get_server_key(Sessions& sessions, std::string sessionId
   return fail("Session not found or no server key: " + sessionId);
 }
 
-/// Asks the host. Returns null if its response doesn't name a system.
-Task<Result<record::Nullable<vault::OsInfo>>> ssh_detect_os(Sessions& sessions, std::string sessionId) {
+/// Asks the host. Returns null if its response doesn't name a system. With `carefully`, fails for hosts that
+/// might end the session because of that.
+Task<Result<record::Nullable<vault::OsInfo>>> ssh_detect_os(Sessions& sessions, std::string sessionId,
+                                                            std::optional<bool> carefully) {
   auto session = sessions.find<Terminal>(sessionId);
   if (!session) co_return fail(fmt::format("SSH session '{}' not found.", sessionId));
   auto connection = session->connection();
+  if (carefully.value_or(false) && !connection->is_tolerant())
+    co_return fail("This host might end the session if it is asked");
   co_return co_await connect::detect_os(connection->ssh(), std::move(sessionId));
 }
 
@@ -185,7 +204,7 @@ void add_terminal_commands(bridge::Commands& commands) {
                {"sessionId", "asEvent"});
   commands.add("ssh_clear_session_history", bridge::all_windows, ssh_clear_session_history, {"sessionId"});
   commands.add("ssh_get_server_key", bridge::all_windows, ssh_get_server_key, {"sessionId"});
-  commands.add("ssh_detect_os", bridge::all_windows, ssh_detect_os, {"sessionId"});
+  commands.add("ssh_detect_os", bridge::all_windows, ssh_detect_os, {"sessionId", "carefully"});
   add_log_commands(commands);
 }
 

@@ -18,10 +18,12 @@ async function detectSystem(tab: SessionTab) {
   if (asked.has(name)) return
   asked.add(name)
   try {
-    const os = (await call("ssh_detect_os", { sessionId: sshSessionId! })) ?? { id: "unknown" }
+    const os = (await call("ssh_detect_os", { sessionId: sshSessionId!, carefully: true })) ?? {
+      id: "unknown",
+    }
     if (JSON.stringify(os) !== JSON.stringify(host.os)) await saveSystem(host.id, os)
   } catch {
-    // Some hosts only allow a shell.
+    // Some hosts only allow a shell, and some network devices nothing besides it.
   }
 }
 

@@ -141,6 +141,7 @@ export async function connect(pane: string) {
       hostEntryId,
       connectionId: sessionId,
       sessionId,
+      ...screenOf(pane).size,
       ...(formerSessionId && { formerSessionId }),
       ...overridesFor(hostEntryId, chosen),
       ...(chosen.sessionLog && { sessionLog: chosen.sessionLog }),
