@@ -21,7 +21,6 @@ using Filled = Result<crypto::Digest, PutError>;
 
 constexpr size_t largest_piece = 128 * 1024;
 constexpr size_t most_written_back = 5 * 1024 * 1024;  // as large as the editor's files
-constexpr std::chrono::milliseconds while_paused{100};
 
 constexpr std::string_view mark = ".vostel-";
 // Unfinished files can be deleted at any time. Complete versions can't: one may be all that is left of a
@@ -77,7 +76,6 @@ Task<Filled> pour(const NewFile& file, Source& from, Sink& to, Progress& progres
     ++progress.signs_of_life;
     if (count == buffer.size()) buffer.resize(largest_piece);  // the file is larger than expected
     co_await pause();
-    for (; progress.is_paused; ++progress.signs_of_life) co_await rt::sleep_for(while_paused);
   }
   if (file.wait_for_disk || file.replaces) {
     progress.is_silent = true;

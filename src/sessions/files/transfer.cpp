@@ -15,15 +15,28 @@ using Step = PutError::Step;
 
 constexpr uint64_t most_compared_at_once = 128 * 1024;
 constexpr int most_numbers = 10'000;
+constexpr std::chrono::milliseconds while_paused{100};
 constexpr int most_surprises = 256;  // as many small files can be in transfer to one name
 
-/// A file whose reading fails at the end if it was truncated meanwhile, as it then has parts of two versions.
+std::optional<int64_t> modified(const Attributes& attributes) {
+  if (!attributes.times) return std::nullopt;
+  return attributes.times->modified;
+}
+
+/// A file that is read as a whole. Waits while the transfer is paused. Reading fails if the file has changed
+/// by then, or at the end if it was truncated meanwhile: the copy would have parts of two versions.
 class WholeSource final : public Source {
  public:
-  WholeSource(std::unique_ptr<Source> source, std::shared_ptr<Files> files, std::string path, uint64_t size)
-      : source_(std::move(source)), files_(std::move(files)), path_(std::move(path)), size_(size) {}
+  WholeSource(std::unique_ptr<Source> source, std::shared_ptr<Files> files, std::string path, uint64_t size,
+              std::shared_ptr<Progress> progress)
+      : source_(std::move(source)),
+        files_(std::move(files)),
+        path_(std::move(path)),
+        size_(size),
+        progress_(std::move(progress)) {}
 
   Task<FileResult<size_t>> read(std::span<uint8_t> into) override {
+    if (progress_->is_paused) CO_TRY(co_await wait());
     size_t count = CO_TRY(co_await source_->read(into));
     read_ += count;
     if (count > 0 || read_ >= size_) co_return count;
@@ -34,16 +47,21 @@ class WholeSource final : public Source {
   }
 
  private:
+  Task<FileResult<void>> wait() {
+    auto before = co_await files_->stat(path_);
+    for (; progress_->is_paused; ++progress_->signs_of_life) co_await rt::sleep_for(while_paused);
+    auto now = co_await files_->stat(path_);
+    if (before && now && (before->size != now->size || modified(*before) != modified(*now)))
+      co_return std::unexpected(FileFailure{FileFailure::Kind::changed, "The file has changed"});
+    co_return FileResult<void>();
+  }
+
   std::unique_ptr<Source> source_;
   std::shared_ptr<Files> files_;
   std::string path_;
   uint64_t size_, read_ = 0;
+  std::shared_ptr<Progress> progress_;
 };
-
-std::optional<int64_t> modified(const Attributes& attributes) {
-  if (!attributes.times) return std::nullopt;
-  return attributes.times->modified;
-}
 
 ConflictFileInfo info(const std::string& path, const Attributes& attributes) {
   return {{std::string(name_of(path))},
@@ -202,10 +220,10 @@ std::optional<SftpError> unsuitable(const Attributes& source) {
 Task<Result<crypto::Digest, PutError>> copy_to(const Transfer& transfer, const Target& target,
                                                std::shared_ptr<Progress> progress) {
   auto source = transfer.source_attributes.value_or(Attributes());
-  auto open = [&]() -> Task<FileResult<std::unique_ptr<Source>>> {
+  auto open = [&, progress]() -> Task<FileResult<std::unique_ptr<Source>>> {
     auto file = CO_TRY(co_await transfer.from->read(transfer.source, source.size));
     co_return std::make_unique<WholeSource>(std::move(file), transfer.from, transfer.source,
-                                            source.size.value_or(0));
+                                            source.size.value_or(0), progress);
   };
   bool is_small = source.size && *source.size <= small_file;
   co_return co_await put_file(transfer.to,
@@ -249,6 +267,11 @@ Task<TransferOutcome> run_transfer(Transfer transfer, std::shared_ptr<Progress> 
       co_return Copied{target->path, *done};
     }
     if (done.error().cause.kind == FileFailure::Kind::timed_out) co_return Stalled();
+    if (done.error().cause.kind == FileFailure::Kind::changed) {  // begins anew
+      if (auto found = co_await transfer.from->stat(transfer.source)) transfer.source_attributes = *found;
+      progress->may_be_there = was_perhaps_there;
+      continue;
+    }
 
     // If another program has created the target meanwhile, decide again: it is a conflict like any other.
     bool was_created_meanwhile = !target->replaces && done.error().step == Step::place &&

@@ -84,6 +84,19 @@ TEST_F(TransferTest, GoesOnWhereItWasPaused) {
   EXPECT_EQ(read_text(here("dump")), read_text(there("folder/dump")));
 }
 
+TEST_F(TransferTest, BeginsAnewIfTheFileChangedWhileItWasPaused) {
+  write_text(here("dump"), std::string(64 << 20, 'x'));
+  auto id = upload("dump", "dump");
+  while (job(id).transferredBytes == 0) context.run_one();
+  must(queue.pause(id));
+  context.run_for(300ms);
+  write_text(here("dump"), std::string(64 << 20, 'y'));
+  fs::last_write_time(here("dump"), fs::file_time_type::clock::now() - 1h);
+  must(queue.resume(id));
+  EXPECT_EQ(finished(id).status, JobStatus::completed);
+  EXPECT_EQ(read_text(here("dump")), read_text(there("dump")));
+}
+
 TEST_F(TransferTest, ReadsBackAnUploadWhileItIsBeingSent) {
   auto stream = std::make_unique<test::ProcessStream>(openssh.command);
   auto client = run(wire::sftp::Client::start(std::move(stream))).value();
