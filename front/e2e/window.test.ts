@@ -202,8 +202,11 @@ test("a window that an error has emptied is drawn again, each time", async () =>
   await using app = await App.start()
   await createVault(app)
   for (let time = 0; time < 2; ++time) {
-    await app.run("Map.prototype.values = () => { throw new Error('broken') }")
-    await app.press("Keys")
+    // In one step: anything that is drawn in between would already empty the window.
+    await app.run(`
+      Map.prototype.values = () => { throw new Error("broken") }
+      document.querySelector("nav [aria-current=false]").dispatchEvent(new MouseEvent("mousedown", { bubbles: true }))
+    `)
     await app.sees("No hosts yet")
   }
 })
