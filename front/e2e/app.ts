@@ -213,6 +213,11 @@ export class App {
     execFileSync("import", ["-display", this.display, "-window", "root", file])
   }
 
+  /** Ends the display under the program. */
+  loseDisplay() {
+    this.processes[0]!.kill()
+  }
+
   private async find(xpath: string): Promise<string> {
     return until(`nothing matches ${xpath}; the page says:`, async () => {
       const [found] = await this.command("POST", "/elements", { using: "xpath", value: xpath })

@@ -1,5 +1,5 @@
 import { spawnSync } from "node:child_process"
-import { mkdirSync, readFileSync, symlinkSync, truncateSync, writeFileSync } from "node:fs"
+import { mkdirSync, readFileSync, readdirSync, symlinkSync, truncateSync, writeFileSync } from "node:fs"
 import { join } from "node:path"
 
 import { expect, test } from "vitest"
@@ -73,6 +73,27 @@ test.concurrent("a folder is uploaded despite a lost connection, and downloaded 
     const state = await app.text()
     return { done: !state.includes("Disconnected"), state }
   })
+})
+
+test.concurrent("an upload leaves nothing on the host when the display is gone", async () => {
+  await using server = await Sshd.start()
+  await using app = await App.start()
+  const theirs = join(server.folder, "theirs")
+  mkdirSync(theirs)
+  writeFileSync(join(app.home, "film.bin"), "long")
+  truncateSync(join(app.home, "film.bin"), 4_000_000_000)
+  const hostHas = (count: number) =>
+    until(`the host never had ${count} files`, async () => {
+      const files = readdirSync(theirs)
+      return { done: files.length === count, state: files.join() }
+    })
+
+  await openFiles(app, server, theirs)
+  await app.sees(/film.bin[^]*This folder is empty/)
+  await app.strike(keys.tab, "film", keys.f5)
+  await hostHas(1)
+  app.loseDisplay()
+  await hostHas(0)
 })
 
 test.concurrent("changes saved in a program are uploaded, unless the host's file has changed", async () => {

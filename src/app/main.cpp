@@ -25,7 +25,7 @@ using namespace vostel;
 namespace {
 
 constexpr Log log_to{"vostel_lib"};
-constexpr int failed_start = 101;
+constexpr int failed_start = 101, lost_display = 1;
 
 void register_links(const desk::ApplicationContext& context) {
   for (auto& scheme : context.deep_link_schemes)
@@ -110,7 +110,7 @@ int show(const Start& start, const update::Program& program,
     leave(failed_start);
   }
   windows->start_pages();
-  app::BackEnd back_end({
+  auto back_end = std::make_unique<app::BackEnd>(app::BackEnd::Surroundings{
       .identifier = context.identifier,
       .version = program.version,
       .program = program.file,
@@ -124,18 +124,27 @@ int show(const Start& start, const update::Program& program,
   });
   started_again.set_value([&](auto later) {
     windows->started_again(std::move(later.startup_id));
-    back_end.call({"main"}, "show_main_window", SecureString("{}"), [](auto) {});
-    back_end.started(std::move(later.arguments));
+    back_end->call({"main"}, "show_main_window", SecureString("{}"), [](auto) {});
+    back_end->started(std::move(later.arguments));
   });
-  back_end.started(arguments);
+  back_end->started(arguments);
 
   // The page doesn't need to wait for this.
   boost::asio::post(rt::blocking_pool(), [start] {
     app::prune_old_logs(start.folders.logs, start.log_file);
     if (!start.automation) register_links(start.context);
   });
+  auto end = [&] {
+    instance.reset();  // no later start may reach the back end any more
+    back_end.reset();
+  };
+  windows->when_display_is_lost([&] {
+    end();
+    update::forget_run_start(program);
+    leave(lost_display);
+  });
   int code = windows->run();
-  instance.reset();  // no later start may reach the back end any more
+  end();
   return code;
 }
 

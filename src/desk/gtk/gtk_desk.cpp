@@ -206,6 +206,20 @@ void GtkDesk::started_again(std::string startup_id) {
   main_thread_->post([this, id = std::move(startup_id)]() mutable { startup_id_ = std::move(id); });
 }
 
+void GtkDesk::when_display_is_lost(std::function<void()> end) {
+  display_lost_ = std::move(end);
+  auto* display = gdk_display_get_default();
+  if (!GDK_IS_X11_DISPLAY(display)) return;
+  XSetIOErrorHandler([](Display*) { return 0; });  // GTK's would end the process immediately
+  auto lost = [](Display*, void* data) {
+    auto* desk = static_cast<GtkDesk*>(data);
+    log.error("[Windows] The display is gone");
+    desk->main_thread_->close();
+    desk->display_lost_();
+  };
+  XSetIOErrorExitHandler(GDK_DISPLAY_XDISPLAY(display), lost, this);
+}
+
 int GtkDesk::run() {
   load_icon();
   // The desktop session and the terminal that started us end the program with these signals.

@@ -53,6 +53,10 @@ class GtkDesk : public Desk {
   /// from any thread.
   void started_again(std::string startup_id);
 
+  /// Sets what is done when the display is gone, because its server or the connection to it has ended. `end`
+  /// must end the process: GTK can't go on without a display.
+  void when_display_is_lost(std::function<void()> end);
+
   /// Runs the windows until quit() is called, closes them, and returns the exit code. Call it only once. A
   /// signal that asks the process to end acts like quit(0); further signals are ignored while this object
   /// exists.
@@ -97,6 +101,7 @@ class GtkDesk : public Desk {
   std::vector<std::shared_ptr<PageWindow>> open_;
   GMainLoop* loop_ = g_main_loop_new(nullptr, false);
   std::vector<unsigned> signals_;
+  std::function<void()> display_lost_;
   std::string startup_id_;
   std::optional<bool> dark_;  ///< as the pages have chosen it; nothing: as the desktop
   int exit_code_ = 0;
