@@ -324,8 +324,8 @@ export interface Commands {
   /** Stops the session's deletions, except those of root, which are scripts on the host. They fail as
    *  cancelled. */
   "sftp.stop_deleting"(args: { sessionId: string }): null
-  /** Stops fetching the session's files for programs. `sftp_open_with_external` then fails as cancelled. */
-  "sftp.stop_opening"(args: { sessionId: string }): null
+  /** Stops fetching a file for a program. `sftp_open_with_external` then fails as cancelled. */
+  "sftp.stop_opening"(args: { sessionId: string; remotePath: PagePath }): null
   sftp_archive_probe_capabilities(args: { sessionId: string }): ArchiveCapabilities
   /** With a folder's id, applies to all of its files. */
   sftp_cancel_job(args: { jobId: string }): null

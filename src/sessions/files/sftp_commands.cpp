@@ -140,8 +140,10 @@ Task<Result<WatchInfo>> sftp_open_with_external(const FileSessions& sessions, Wa
                                                   std::move(remotePath.bytes), std::move(programPath.bytes)));
 }
 
-/// Stops fetching the session's files for programs. `sftp_open_with_external` then fails as cancelled.
-void sftp_stop_opening(WatchedCopies& copies, std::string sessionId) { copies.stop_opening(sessionId); }
+/// Stops fetching a file for a program. `sftp_open_with_external` then fails as cancelled.
+void sftp_stop_opening(WatchedCopies& copies, std::string sessionId, PagePath remotePath) {
+  copies.stop_opening(sessionId, remotePath.bytes);
+}
 
 std::vector<WatchInfo> sftp_list_file_watchers(const WatchedCopies& copies, std::string sessionId) {
   return copies.of_session(sessionId);
@@ -182,7 +184,7 @@ void add_sftp_commands(bridge::Commands& commands) {
   add("sftp_read_file", sftp_read_file, {"sessionId", "path"});
   add("sftp_write_file", sftp_write_file, {"sessionId", "path", "content"});
   add("sftp_open_with_external", sftp_open_with_external, {"sessionId", "remotePath", "programPath"});
-  add("sftp.stop_opening", sftp_stop_opening, {"sessionId"});
+  add("sftp.stop_opening", sftp_stop_opening, {"sessionId", "remotePath"});
   add("sftp_list_file_watchers", sftp_list_file_watchers, {"sessionId"});
   add("sftp.list_unsaved_copies", sftp_list_unsaved_copies, {"userId"});
   add("sftp_write_watched_file", sftp_write_watched_file, {"watchId", "content"});

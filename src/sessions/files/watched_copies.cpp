@@ -119,7 +119,7 @@ WatchedCopies::WatchedCopies(account::Scope& scope, const bridge::Events& events
 Task<SftpResult<WatchInfo>> WatchedCopies::open_with_external(std::shared_ptr<Files> remote, bool as_root,
                                                               std::string session_id, std::string remote_path,
                                                               std::string program) {
-  auto stop = opening_.try_emplace(session_id, scope_.back_end()).first->second;
+  auto stop = opening_.try_emplace({session_id, remote_path}, scope_.back_end()).first->second;
   auto copy = find(session_id, remote_path);
   bool is_new = !copy;
   if (copy) {
@@ -141,8 +141,8 @@ Task<SftpResult<WatchInfo>> WatchedCopies::open_with_external(std::shared_ptr<Fi
   co_return started;
 }
 
-void WatchedCopies::stop_opening(const std::string& session_id) {
-  if (auto opening = opening_.extract(session_id)) opening.mapped().cancel();
+void WatchedCopies::stop_opening(const std::string& session_id, const std::string& remote_path) {
+  if (auto opening = opening_.extract({session_id, remote_path})) opening.mapped().cancel();
 }
 
 /// Fetches a copy, and removes it again if it was stopped or the account has changed meanwhile.
@@ -366,7 +366,9 @@ Task<> WatchedCopies::stop(std::string watch_id, std::shared_ptr<Files> remote) 
 }
 
 Task<> WatchedCopies::end_session(std::string session_id, std::shared_ptr<Files> remote) {
-  stop_opening(session_id);
+  for (auto& [file, stop] : opening_)
+    if (file.first == session_id) stop.cancel();
+  std::erase_if(opening_, [&](auto& opening) { return opening.first.first == session_id; });
   std::vector<SharedCopy> ending;
   std::erase_if(copies_, [&](auto& entry) {
     bool ends = entry.second->info.sessionId == session_id;

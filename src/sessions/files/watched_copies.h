@@ -42,8 +42,8 @@ class WatchedCopies {
                                                  std::string session_id, std::string remote_path,
                                                  std::string program);
 
-  /// Stops fetching the session's files that are being opened. open_with_external() then fails as cancelled.
-  void stop_opening(const std::string& session_id);
+  /// Stops fetching a file that is being opened. open_with_external() then fails as cancelled.
+  void stop_opening(const std::string& session_id, const std::string& remote_path);
 
   std::vector<WatchInfo> of_session(const std::string& session_id) const;
   std::string session_of(const std::string& watch_id) const;  ///< empty if unknown
@@ -112,8 +112,8 @@ class WatchedCopies {
   const bridge::Events& events_;
   FilesOf files_of_;
   fs::path folder_;
-  std::map<std::string, SharedCopy> copies_;   ///< by watch id, including those whose program has ended
-  std::map<std::string, rt::Cancel> opening_;  ///< by session id
+  std::map<std::string, SharedCopy> copies_;  ///< by watch id, including those whose program has ended
+  std::map<std::pair<std::string, std::string>, rt::Cancel> opening_;  ///< by session id and remote path
   struct Unsaved {
     fs::path path;
     bridge::Events::Standing told;

@@ -219,7 +219,9 @@ TEST_F(WatchedCopiesPage, ReportsHowMuchOfALargeFileHasArrived) {
   do progress = backend.next_payload("sftp://opening-progress");
   while (progress.at("transferredBytes") == 0 && !HasFailure());
   EXPECT_EQ(progress.at("remotePath"), json::string(remote));
-  backend.call("sftp.stop_opening", {{"sessionId", session}});
+  backend.call("sftp.stop_opening", {{"sessionId", session}, {"remotePath", "another"}});
+  backend.next_payload("sftp://opening-progress");
+  backend.call("sftp.stop_opening", {{"sessionId", session}, {"remotePath", remote}});
   EXPECT_FALSE(backend.wait(opening));
 }
 
@@ -231,7 +233,7 @@ TEST_F(WatchedCopiesPage, OpensNothingOnceTheUserHasCancelled) {
   for (bool again : {false, true}) {
     server.freeze();
     auto opening = backend.begin("sftp_open_with_external", wish);
-    backend.call("sftp.stop_opening", {{"sessionId", session}});
+    backend.call("sftp.stop_opening", {{"sessionId", session}, {"remotePath", remote}});
     auto done = backend.wait(opening);
     server.thaw();
     ASSERT_FALSE(done);

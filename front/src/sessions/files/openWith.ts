@@ -12,7 +12,7 @@ export async function openWith(sessionId: string, entry: FileEntry, why?: string
   const id = `open-with-${entry.path}`
   const cancel = () => {
     closeQuestion(id)
-    call("sftp.stop_opening", { sessionId })
+    call("sftp.stop_opening", { sessionId, remotePath: entry.path })
   }
   const open = async (programPath: string) => {
     await call("sftp_open_with_external", { sessionId, remotePath: entry.path, programPath }).catch(
