@@ -48,6 +48,14 @@ std::string startup_id() {
   return {};
 }
 
+/// The displays of this desktop session. Wayland desktops often have one for X11 programs, too.
+std::vector<std::string> displays() {
+  std::vector<std::string> names;
+  for (auto* name : {"DISPLAY", "WAYLAND_DISPLAY"})
+    if (auto* display = std::getenv(name); display && *display) names.emplace_back(display);
+  return names;
+}
+
 /// Removes browser engine settings with which other programs could access the pages, and through them the
 /// vault.
 void forget_engine_settings() {
@@ -168,9 +176,14 @@ int run(const fs::path& file, std::vector<std::string> arguments) {
   std::unique_ptr<platform::SingleInstance> instance;
   StartedAgain started_again;
   if (!automation) {
-    instance = platform::SingleInstance::claim(
-        context.identifier, {arguments, startup_id()},
+    auto claimed = platform::SingleInstance::claim(
+        context.identifier, {arguments, startup_id()}, displays(),
         [ready = started_again.get_future().share()](auto start) { ready.get()(std::move(start)); });
+    if (!claimed) {
+      app::tell_failed_start(claimed.error().text);
+      return failed_start;
+    }
+    instance = std::move(*claimed);
     if (!instance) return 0;
   }
 

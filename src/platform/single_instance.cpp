@@ -8,8 +8,11 @@
 #include <sys/un.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <thread>
 
+#include "base/descriptor.h"
+#include "base/file.h"
 #include "base/log.h"
 
 namespace vostel::platform {
@@ -30,6 +33,18 @@ std::vector<std::string> unpack(std::string_view message) {
   for (size_t end; (end = message.find('\0')) != message.npos; message.remove_prefix(end + 1))
     arguments.emplace_back(message.substr(0, end));
   return arguments;
+}
+
+/// Returns the displays of the instance that holds the lock, as it wrote them. Older releases wrote nothing.
+std::vector<std::string> displays_in(int lock) {
+  std::string text(longest_message, '\0');
+  text.resize(static_cast<size_t>(std::max<ssize_t>(::pread(lock, text.data(), text.size(), 0), 0)));
+  return unpack(text);
+}
+
+/// One session may have several displays, and a program that it starts may know only one of them.
+bool are_of_other_session(const std::vector<std::string>& ours, const std::vector<std::string>& theirs) {
+  return !ours.empty() && !theirs.empty() && std::ranges::find_first_of(ours, theirs) == ours.end();
 }
 
 bool send(int socket, std::string_view message) {
@@ -83,8 +98,9 @@ class SingleInstance::Listener {
   std::thread thread_;
 };
 
-std::unique_ptr<SingleInstance> SingleInstance::claim(std::string_view identifier, const Start& start,
-                                                      std::function<void(Start)> started) {
+Result<std::unique_ptr<SingleInstance>> SingleInstance::claim(std::string_view identifier, const Start& start,
+                                                              const std::vector<std::string>& displays,
+                                                              std::function<void(Start)> started) {
   auto unfindable = [](std::string_view reason) {
     log.warn("[Setup] Another start of vostel won't find this one: {}", reason);
     return std::unique_ptr<SingleInstance>(new SingleInstance(nullptr));
@@ -104,6 +120,13 @@ std::unique_ptr<SingleInstance> SingleInstance::claim(std::string_view identifie
   if (lock < 0) return unfindable(std::strerror(errno));
   // The other instance may have just started and not be listening yet, or may be about to end.
   for (int attempts = 20; ::flock(lock, LOCK_EX | LOCK_NB) != 0; --attempts) {
+    if (auto theirs = displays_in(lock); are_of_other_session(displays, theirs)) {
+      ::close(lock);
+      return fail(
+          fmt::format("vostel is already running in another session of yours, on display {}. "
+                      "Use its window there or quit it first.",
+                      theirs.front()));
+    }
     bool taken = hand_over(address, start);
     if (!taken && attempts > 0) {
       std::this_thread::sleep_for(std::chrono::milliseconds(100));
@@ -113,6 +136,8 @@ std::unique_ptr<SingleInstance> SingleInstance::claim(std::string_view identifie
     ::close(lock);
     return nullptr;
   }
+  auto ours = pack(displays);
+  if (::ftruncate(lock, 0) == 0) write_all(lock, as_bytes(ours));
   ::unlink(path.c_str());
   int socket = ::socket(AF_UNIX, SOCK_SEQPACKET | SOCK_CLOEXEC, 0);
   if (::bind(socket, reinterpret_cast<sockaddr*>(&address), sizeof address) != 0 || ::listen(socket, 8) != 0)

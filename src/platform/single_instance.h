@@ -5,7 +5,7 @@
 #include <string>
 #include <vector>
 
-#include "base/file.h"
+#include "base/result.h"
 
 namespace vostel::platform {
 
@@ -21,8 +21,12 @@ class SingleInstance {
   /// Returns null if another instance is running and has accepted the start. Otherwise this is the running
   /// instance: until the returned object is destroyed, `started` is called for each later start, on a thread
   /// of its own.
-  static std::unique_ptr<SingleInstance> claim(std::string_view identifier, const Start& start,
-                                               std::function<void(Start)> started);
+  ///
+  /// `displays` are those of this desktop session. It's an error if the other instance runs in another
+  /// session of the same user, since its window would come to the front where the user doesn't see it.
+  static Result<std::unique_ptr<SingleInstance>> claim(std::string_view identifier, const Start& start,
+                                                       const std::vector<std::string>& displays,
+                                                       std::function<void(Start)> started);
   ~SingleInstance();
 
  private:
