@@ -2,18 +2,36 @@
 
 #include <sqlite3.h>
 
+#include <algorithm>
+#include <cerrno>
+
 namespace vostel::cache {
 namespace {
 
 constexpr size_t most_idle_statements = 128;
-
-SqlFault fault_of(sqlite3* handle) { return {sqlite3_extended_errcode(handle), sqlite3_errmsg(handle)}; }
 
 /// The open database or its journal; null if there is none.
 sqlite3_file* open_file(sqlite3* handle, int which) {
   sqlite3_file* file = nullptr;
   sqlite3_file_control(handle, "main", which, &file);
   return file && file->pMethods ? file : nullptr;
+}
+
+/// SQLite reports a used up quota like a defective disk.
+bool is_quota_used_up(sqlite3* handle) {
+  return std::ranges::any_of(
+      std::array{SQLITE_FCNTL_FILE_POINTER, SQLITE_FCNTL_JOURNAL_POINTER}, [&](int which) {
+        auto* file = open_file(handle, which);
+        int error = 0;
+        return file && file->pMethods->xFileControl(file, SQLITE_FCNTL_LAST_ERRNO, &error) == SQLITE_OK &&
+               error == EDQUOT;
+      });
+}
+
+SqlFault fault_of(sqlite3* handle) {
+  int code = sqlite3_extended_errcode(handle);
+  if ((code & 0xff) == SQLITE_IOERR && is_quota_used_up(handle)) code = SQLITE_FULL;
+  return {code, sqlite3_errmsg(handle)};
 }
 
 }  // namespace

@@ -1,6 +1,7 @@
 #include "cache/page_sql.h"
 
 #include <gmock/gmock.h>
+#include <sqlite3.h>
 
 #include "device.h"
 
@@ -191,6 +192,19 @@ TEST_F(PageSql, NamesAFullDisk) {
   run(connection_, "PRAGMA max_page_count = 1");
   auto result =
       page("INSERT INTO cache_metadata (key, value) VALUES ('k', ?1)", "run", {std::string(100'000, 'x')});
+  EXPECT_EQ(Error(result.error()).kind, ErrorKind::diskFull);
+}
+
+TEST_F(PageSql, NamesAUsedUpQuotaLikeAFullDisk) {
+  auto* system = sqlite3_vfs_find(nullptr);
+  auto exceeded = [](int, const void*, size_t, off_t) -> ssize_t {
+    errno = EDQUOT;
+    return -1;
+  };
+  for (auto* name : {"pwrite", "pwrite64"})
+    system->xSetSystemCall(system, name, reinterpret_cast<sqlite3_syscall_ptr>(+exceeded));
+  auto result = page("INSERT INTO cache_metadata (key, value) VALUES ('k', 'x')", "run");
+  system->xSetSystemCall(system, nullptr, nullptr);
   EXPECT_EQ(Error(result.error()).kind, ErrorKind::diskFull);
 }
 
