@@ -51,8 +51,11 @@ std::string startup_id() {
 /// The displays of this desktop session. Wayland desktops often have one for X11 programs, too.
 std::vector<std::string> displays() {
   std::vector<std::string> names;
-  for (auto* name : {"DISPLAY", "WAYLAND_DISPLAY"})
-    if (auto* display = std::getenv(name); display && *display) names.emplace_back(display);
+  for (auto* name : {"DISPLAY", "WAYLAND_DISPLAY"}) {
+    std::string display = std::getenv(name) ? std::getenv(name) : "";
+    display.resize(std::min(display.size(), display.find('.', display.find(':'))));  // ":0.0" is also ":0"
+    if (!display.empty()) names.push_back(std::move(display));
+  }
   return names;
 }
 
