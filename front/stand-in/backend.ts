@@ -205,9 +205,9 @@ async function connect(
     became(sessionId, "error", { errorMessage: String(why), errorKind: kindOf(why) })
     throw why
   }
-  const { name, plays = name } = entries.get(hostEntryId)
+  const { name, plays = name, host, port } = entries.get(hostEntryId)
   const { username } = entries.get(overrideIdentityId ?? hostEntryId)
-  became(sessionId, "connected")
+  became(sessionId, "connected", { server: `${host}:${port}` })
   print(
     sessionId,
     `Linux ${name} 6.1.0-28-amd64\r\n\r\n\x1b[32m${username}@${name}\x1b[0m:\x1b[34m~\x1b[0m$ `,
@@ -331,7 +331,7 @@ const answers: Answers = {
     await reach(input.hostEntryId, input.connectionId, input)
     const { username, host: hostname, port } = entries.get(input.hostEntryId)
     const session = { remoteHome: "/home/deploy", username, privilegeMode: "standard" }
-    became(input.sessionId, "connected", { ...session, elevatedVia: null })
+    became(input.sessionId, "connected", { ...session, elevatedVia: null, server: `${hostname}:${port}` })
     return { ...session, sessionId: input.sessionId, hostname, port }
   },
   ssh_confirm_fingerprint: ({ connectionId, accept }) => questions.get(connectionId)?.(accept),

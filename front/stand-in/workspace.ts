@@ -40,7 +40,7 @@ export const noMetadata: TabMetadata = {
   connectAs: null,
   page: null,
   hostIcon: null,
-  way: null,
+  server: null,
 }
 
 const windowOf = (id: string | null | undefined) => state.windows[id ?? "main"]!

@@ -79,8 +79,9 @@ workspace::Sessions shown_sessions(account::KeyManagerState& keys) {
 
 void show_files(sessions::FileSessions& files, workspace::Workspace& workspace) {
   auto failed = [&workspace](auto& id, auto& why) { workspace.session_changed(id, error, failure(why)); };
-  auto began = [&workspace](const sessions::SftpSessionState& state) {
+  auto began = [&workspace](const sessions::SftpSessionState& state, const connect::Server& server) {
     workspace.session_changed(state.sessionId, connected, [&](auto& tab, auto& metadata) {
+      metadata.server = server.place();
       if (tab.sftpSessionId != state.sessionId) return;  // an editor's tab
       metadata.remoteHome = sessions::to_page(state.remoteHome.bytes);
       metadata.username = state.username;
@@ -96,7 +97,11 @@ ShownAccount::ShownAccount(account::Scope& scope, account::KeyManagerState& keys
                            workspace::Windows& windows)
     : scope_(scope), keys_(keys), windows_(windows), signed_in_(scope.user_id()) {
   terminals.watch(
-      {.began = [&workspace](auto& id) { workspace.session_changed(id, connected); },
+      {.began =
+           [&workspace](auto& id, auto& server) {
+             workspace.session_changed(id, connected,
+                                       [&](auto&, auto& metadata) { metadata.server = server.place(); });
+           },
        .ended = [&workspace](auto& id, auto& end) { workspace.session_changed(id, status_after(end)); },
        .silent = silent_in(workspace),
        .failed = [&workspace](auto& id, auto& why) { workspace.session_changed(id, error, failure(why)); }});

@@ -20,11 +20,11 @@ struct HostKeyTarget {
   record::Nullable<HopPosition> hop;  ///< empty for the host itself
   std::string host_id;
   vault::SharedHost host;
-  std::string username;      ///< the user name for sign-in: the host's own, or an identity's
+  Server server;             ///< without its key
   bool has_stored_password;  ///< whether a stored password will be sent to it
-  std::string way = {};      ///< see Place
 
-  Place place() const { return {host->host, host->port, way}; }
+  /// The user name for sign-in: the host's own, or an identity's.
+  const std::string& username() const { return server.users.back(); }
 };
 
 enum class JumpStage { connecting, verified, signedIn };

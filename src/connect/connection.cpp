@@ -23,18 +23,14 @@ bool Connection::is_tolerant() const {
 Task<Result<bool>> Connection::key_is_confirmed(KnownHostsStore& known_hosts) const {
   if (key_is_confirmed_) co_return true;
   auto known = CO_TRY(co_await known_hosts.load());
-  auto fingerprint = ssh().host_key().fingerprint();
-  co_return known.is_confirmed(place_, fingerprint, fingerprint);
+  co_return known.is_confirmed(server_, server_.key);
 }
 
 Task<Result<void>> Connection::confirm_key(KnownHostsStore& known_hosts) {
   key_is_confirmed_ = true;
-  auto& key = ssh().host_key();
-  auto confirm = [place = place_, fingerprint = key.fingerprint(),
-                  type = std::string(key.algorithm())](KnownHosts& known) {
+  auto confirm = [server = server_](KnownHosts& known) {
     // The host may have got another key since this connection was opened.
-    auto expected = known.expected_key(place, fingerprint);
-    return expected->fingerprint == fingerprint && known.pin_confirmed(place, fingerprint, type);
+    return known.expected_key(server, server.key)->fingerprint == server.key && known.pin_confirmed(server);
   };
   auto kept = co_await known_hosts.change(std::move(confirm));
   using Kind = KnownHostsStore::ChangeError::Kind;
@@ -57,10 +53,6 @@ Task<Result<void>> Connection::disconnect(std::string text, std::string language
     co_return fail("Failed to disconnect SSH session", taken.error().with_causes());
   log.warn("[SSH] The host did not take the disconnect within 5s; closed on this side");
   co_return Result<void>();
-}
-
-std::string account_on(const vault::SshHost& host, std::string_view username) {
-  return fmt::format("{}@{}", username, vault::host_port_key(host.host, host.port));
 }
 
 Task<Result<void>> leave(std::shared_ptr<Connection> connection) {

@@ -27,15 +27,13 @@ class Connection {
   /// devices end the whole connection instead, and the user's terminal with it.
   bool is_tolerant() const;
 
-  /// Where it leads, as in the host's entry at that time.
+  /// Where it leads.
+  const Server& server() const { return server_; }
+  /// The address, as in the host's entry at that time.
   const std::string& hostname() const { return hostname_; }
   uint16_t port() const { return port_; }
-
   /// The user name on the host.
-  const std::string& username() const { return username_; }
-
-  /// The account on each server, the host's last; see account_on().
-  const std::vector<std::string>& accounts() const { return accounts_; }
+  const std::string& username() const { return server_.users.back(); }
 
   /// Whether the user has confirmed the host's key on this device. A key that was trusted silently when
   /// connecting isn't enough for sending a password.
@@ -60,17 +58,12 @@ class Connection {
   std::vector<std::unique_ptr<wire::ssh::Connection>> connections_;  ///< the host's own is last
   std::string context_;
   ConnectInput input_;
+  Server server_;
   std::string hostname_;
   uint16_t port_ = 0;
-  std::string username_;
-  std::vector<std::string> accounts_;
-  Place place_{"", 0};
   bool key_is_confirmed_ = false;  ///< also if this device can't save known hosts
   std::shared_ptr<const void> stay_ = std::make_shared<char>();
 };
-
-/// Names a user on a server by where that is reached: "alice@box-7:22".
-std::string account_on(const vault::SshHost& host, std::string_view username);
 
 /// Releases a shared connection. The last user disconnects from the host.
 Task<Result<void>> leave(std::shared_ptr<Connection> connection);

@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <span>
 
 #include "base/log.h"
 #include "connect/commands.h"
@@ -25,18 +26,24 @@ Result<void> ssh_cancel_connection(ConnectionManager& connections, std::string c
   return connections.cancel_connection(connectionId);
 }
 
-/// The places of a host: its own, and those where it's a jump host on the way to others.
-std::vector<Place> places_of(const std::unordered_map<std::string, vault::SharedHost>& hosts,
-                             const std::string& host_id, const std::string& hostname, uint16_t port) {
-  std::vector<Place> places;
+Server at_end(std::span<const JumpHop> way) {
+  Server server;
+  for (auto& hop : way) server = server.then(hop.host->host, hop.host->port);
+  return server;
+}
+
+/// The servers of a host: its own, and those that it is as a jump host on the way to others.
+std::vector<Server> servers_of(const std::unordered_map<std::string, vault::SharedHost>& hosts,
+                               const std::string& host_id) {
+  std::vector<Server> servers;
   for (auto& [id, host] : hosts) {
     auto way = resolve_jump_chain(hosts, id);
     if (!way) continue;
     way->push_back({id, host});
-    auto place = std::ranges::find(*way, host_id, &JumpHop::host_id);
-    if (place != way->end()) places.emplace_back(hostname, port, way_through({way->begin(), place}));
+    auto stop = std::ranges::find(*way, host_id, &JumpHop::host_id);
+    if (stop != way->end()) servers.push_back(at_end({way->begin(), stop + 1}));
   }
-  return places;
+  return servers;
 }
 
 /// Stops trusting the host key of an address, on this device and in all personal hosts. Returns the ids of
@@ -48,19 +55,20 @@ Task<Result<std::vector<std::string>>> host_forget_host_key(vault::HostManagerSt
                                                             uint16_t port,
                                                             std::optional<std::string> hostId) {
   if (!scope.user_id()) co_return fail("Not signed in");
-  std::vector places{Place(hostname, port)};
+  std::vector servers{Server().then(hostname, port)};
   std::optional<std::string> stored;
   if (auto host = hostId ? hosts.find(*hostId) : nullptr) {
-    places = places_of(hosts.all(), *hostId, hostname, port);
+    servers = servers_of(hosts.all(), *hostId);
     stored = host->serverFingerprint;
   }
   CO_TRY(co_await known_hosts.change([=](KnownHosts& known) {
-    return std::ranges::count_if(places, [&](auto& place) { return known.forget(place, stored); }) > 0;
+    return std::ranges::count_if(servers, [&](auto& server) { return known.forget(server, stored); }) > 0;
   }));
   if (!scope.is_open()) co_return fail("The signed-in account changed");
-  auto cleared = hosts.clear_fingerprints([&](const std::string& id, const vault::SshHost& host) {
-    auto hops = resolve_jump_chain(hosts.all(), id);
-    return hops && std::ranges::count(places, Place(host.host, host.port, way_through(*hops)));
+  auto cleared = hosts.clear_fingerprints([&](const std::string& id, const vault::SshHost&) {
+    auto way = resolve_jump_chain(hosts.all(), id);
+    if (way) way->push_back({id, hosts.find(id)});
+    return way && std::ranges::count(servers, at_end(*way));
   });
   hosts_log.info("[HostManager] host_forget_host_key: forgot the endpoint, {} personal host(s) cleared",
                  cleared.size());

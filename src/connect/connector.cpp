@@ -88,8 +88,7 @@ Task<Result<std::shared_ptr<Connection>, ConnectError>> Connector::open_another(
   auto input = like.input();
   UnattendedAsker asker(scope_.back_end(), states_.known_hosts, states_.settings, input);
   auto another = CO_TRY(co_await open(std::move(input), purpose, asker));
-  if (another->username() == like.username() && another->ssh().host_key() == like.ssh().host_key())
-    co_return another;
+  if (another->server() == like.server()) co_return another;
   co_return failed(ConnectFault::refused, leads_elsewhere);
 }
 
@@ -132,7 +131,9 @@ Task<Result<Route, ConnectError>> Connector::plan(const ConnectInput& input, Pur
     route.push_back(CO_TRY(co_await prepare(input, purpose, asker, position, hop.host_id, hop.host)));
   }
   route.push_back(std::move(target));
-  for (size_t at = 0; at < route.size(); ++at) route[at].target.way = way_through(std::span(*hops).first(at));
+  Server before;
+  for (auto& [to, credential] : route)
+    before = to.server = before.then(to.host->host, to.host->port, credential.username);
   auto needs_touch = [](const RouteServer& server) { return server.credential.security_key.has_value(); };
   if (purpose == Purpose::agent && std::ranges::any_of(route, needs_touch))
     co_return failed(
@@ -161,30 +162,26 @@ Task<Result<RouteServer, ConnectError>> Connector::prepare(const ConnectInput& i
                      credential.error().told);
   auto allowed = refuse_fido2_for_identity_or_sftp(input.hardwareKeyTeamIds, *host, *credential, purpose);
   if (!allowed) co_return failed(ConnectFault::hardware_key, std::move(allowed.error().text));
-  co_return RouteServer{
-      {hop, std::move(host_id), std::move(host), credential->username, credential->sends_password()},
-      std::move(*credential)};
+  co_return RouteServer{{hop, std::move(host_id), std::move(host), {}, credential->sends_password()},
+                        std::move(*credential)};
 }
 
-std::optional<std::vector<std::string>> Connector::accounts(const ConnectInput& input) const {
-  auto host = states_.hosts.find(input.hostEntryId);
+std::optional<Server> Connector::server(const ConnectInput& input) const {
   auto way = resolve_jump_chain(states_.hosts.all(), input.hostEntryId);
-  if (!host || !way) return {};
-  std::vector<std::string> accounts;
-  auto add = [&](const vault::SshHost& server, std::optional<std::string> identity) {
-    auto username = username_on(states_.vault, server, identity);
-    if (username) accounts.push_back(account_on(server, *username));
-    return username.has_value();
-  };
-  for (auto& hop : *way)
-    if (!add(*hop.host, input.identity_for(hop.host_id, true))) return {};
-  if (!add(*host, input.overrideIdentityId)) return {};
-  return accounts;
+  if (!way) return {};
+  way->push_back({input.hostEntryId, states_.hosts.find(input.hostEntryId)});
+  Server server;
+  for (auto& [id, host] : *way) {
+    auto user = username_on(states_.vault, *host, input.identity_for(id, id != input.hostEntryId));
+    if (!user) return {};
+    server = server.then(host->host, host->port, std::move(*user));
+  }
+  return server;
 }
 
 bool Connector::is_current(const Connection& connection) const {
-  auto now = accounts(connection.input());
-  return !now || *now == connection.accounts();
+  auto now = server(connection.input());
+  return !now || now->is_reached_like(connection.server());
 }
 
 void Connector::close() {

@@ -56,11 +56,11 @@ class Connector {
   Task<Result<std::shared_ptr<Connection>, ConnectError>> open_another(const Connection& like,
                                                                        Purpose purpose);
 
-  /// Returns what a new connection's accounts() would be. Nothing if the host can't be reached, as its entry
-  /// or one on the way is missing.
-  std::optional<std::vector<std::string>> accounts(const ConnectInput& input) const;
-  /// Whether a connection still leads where a new one with its input would: to the same accounts on the same
-  /// servers. Their addresses or user names may have been changed in the vault since.
+  /// Returns where a new connection would lead. Nothing if the host can't be reached, as its entry or one on
+  /// the way is missing.
+  std::optional<Server> server(const ConnectInput& input) const;
+  /// Whether a connection still leads where a new one with its input would. Addresses or user names may have
+  /// been changed in the vault since.
   bool is_current(const Connection& connection) const;
 
   /// Disconnects from all hosts in the background, in parallel, and for at most five seconds.

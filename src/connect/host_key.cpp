@@ -92,31 +92,30 @@ class PageAsker::Check {
         policy_(states_.settings.host_key_policy()),
         target_(target),
         host_(*target.host),
-        fingerprint_(key.fingerprint()),
-        key_type_(key.algorithm()),
+        server_(target.server.with(key)),
         place_(target.hop ? fmt::format("jump host {}/{}", target.hop->index, target.hop->count) : "target") {
   }
 
   Task<Result<void>> run() {
     log.info("[SSH] Verifying host key of {} ({}) for connection {}", target_.host_id, place_, asker_.id());
-    fingerprint_log.debug("[Fingerprint] calculate_fingerprint: Key type: {}", key_type_);
+    fingerprint_log.debug("[Fingerprint] calculate_fingerprint: Key type: {}", server_.key_type);
     fingerprint_log.info("[Fingerprint] calculate_fingerprint: Successfully calculated fingerprint: {}",
-                         fingerprint_);
+                         server_.key);
     known_ = CO_TRY(co_await states_.known_hosts.load());
-    confirmed_ = known_.is_confirmed(target_.place(), host_.serverFingerprint, fingerprint_);
-    auto stored = known_.expected_key(target_.place(), host_.serverFingerprint, fingerprint_)
-                      .transform([](const Pin& key) { return key.fingerprint; });
-    log_comparison(stored, fingerprint_);
+    confirmed_ = known_.is_confirmed(server_, host_.serverFingerprint);
+    auto stored = known_.expected_key(server_, host_.serverFingerprint).transform([](const Pin& key) {
+      return key.fingerprint;
+    });
+    log_comparison(stored, server_.key);
 
     if (!stored)
       CO_TRY(co_await meet());
-    else if (*stored == fingerprint_)
+    else if (*stored == server_.key)
       CO_TRY(co_await recognise());
     else
       CO_TRY(co_await accept_change(*stored));
-    CO_TRY(co_await keep([place = target_.place(), key = fingerprint_, type = key_type_,
-                          confirmed = confirmed_](KnownHosts& known) {
-      return confirmed ? known.pin_confirmed(place, key, type) : known.pin_seen(place, key, type);
+    CO_TRY(co_await keep([server = server_, confirmed = confirmed_](KnownHosts& known) {
+      return confirmed ? known.pin_confirmed(server) : known.pin_seen(server);
     }));
     co_return co_await approve_identity();
   }
@@ -127,13 +126,13 @@ class PageAsker::Check {
     if (policy_ == HostKeyPolicy::refuse) {
       log.warn("[SSH] Refusing host {} ({}): its key is not known and the policy refuses unknown keys",
                target_.host_id, place_);
-      co_return unknown_key_refused(host_, fingerprint_);
+      co_return unknown_key_refused(host_, server_.key);
     }
     // The user may take the server for the one whose key the host's entry has, or whose key was lost.
     bool seems_known = host_.serverFingerprint || host_.createdAt < known_.complete_since;
     if (policy_ == HostKeyPolicy::always || target_.has_stored_password || seems_known)
       CO_TRY(co_await ask_to_trust());
-    log.info("[SSH] No stored fingerprint - saving new fingerprint: {}", fingerprint_);
+    log.info("[SSH] No stored fingerprint - saving new fingerprint: {}", server_.key);
     CO_TRY(save_in_host());
     tell_saved();
     co_return Result<void>();
@@ -143,8 +142,8 @@ class PageAsker::Check {
   Task<Result<void>> recognise() {
     bool trusted_unseen = policy_ == HostKeyPolicy::password && !target_.has_stored_password;
     // A key that was seen here before may come from a first connection whose key nobody has checked.
-    bool is_from_vault = !known_.pin(target_.place(), host_.serverFingerprint);
-    if (!confirmed_ && !trusted_unseen) CO_TRY(co_await ask_to_trust(is_from_vault ? fingerprint_ : ""));
+    bool is_from_vault = !known_.pin(server_, host_.serverFingerprint);
+    if (!confirmed_ && !trusted_unseen) CO_TRY(co_await ask_to_trust(is_from_vault ? server_.key : ""));
     log.info("[SSH] Fingerprint matches - proceeding with connection");
     if (!host_.serverFingerprint) CO_TRY(save_in_host());
     tell_saved();
@@ -153,7 +152,7 @@ class PageAsker::Check {
 
   Task<Result<void>> accept_change(std::string stored) {
     log.warn("[SSH] FINGERPRINT MISMATCH for host {} ({})! Stored: {}, Actual: {}", target_.host_id, place_,
-             stored, fingerprint_);
+             stored, server_.key);
     auto question = about_key();
     question.storedFingerprint = std::move(stored);
     CO_TRY(co_await ask(std::move(question), key_change));
@@ -161,7 +160,7 @@ class PageAsker::Check {
     CO_TRY(save_in_host());
     if (!has_moved())
       states_.events.emit(fingerprint_updated(target_.host_id),
-                          FingerprintUpdated{target_.host_id, fingerprint_, key_type_});
+                          FingerprintUpdated{target_.host_id, server_.key, server_.key_type});
     confirmed_ = change_accepted_ = true;
     co_return Result<void>();
   }
@@ -187,7 +186,7 @@ class PageAsker::Check {
   Task<Result<void>> approve_identity() {
     auto identity = asker_.chosen_.identity_for(target_.host_id, target_.hop.has_value());
     if (!identity) co_return Result<void>();
-    auto reason = known_.check_approval(target_.host_id, *identity, host_.host, host_.port, fingerprint_);
+    auto reason = known_.check_approval(target_.host_id, *identity, server_);
     if (reason == HostKeyCheck::approved) co_return Result<void>();
 
     // A user who has just accepted the changed key isn't asked again.
@@ -201,10 +200,10 @@ class PageAsker::Check {
       CO_TRY(co_await ask(std::move(question), credential));
       log.info("[SSH] User approved the connect-as identity");
     }
-    co_return co_await keep([host_id = target_.host_id, host = target_.host, key = fingerprint_,
-                             identity = *identity](KnownHosts& known) {
-      return known.record_approval(host_id, identity, host->host, host->port, key);
-    });
+    co_return co_await keep(
+        [host_id = target_.host_id, identity = *identity, server = server_](KnownHosts& known) {
+          return known.record_approval(host_id, identity, server);
+        });
   }
 
   HostKeyQuestion about_key() const {
@@ -213,8 +212,8 @@ class PageAsker::Check {
             .hostname = host_.host,
             .hostName = host_.name,
             .port = host_.port,
-            .actualFingerprint = fingerprint_,
-            .actualHostKeyType = key_type_,
+            .actualFingerprint = server_.key,
+            .actualHostKeyType = server_.key_type,
             .hop = target_.hop};
   }
 
@@ -238,12 +237,12 @@ class PageAsker::Check {
   /// Whether the host's address was changed in the meantime. If so, this key must not be saved for it.
   bool has_moved() const {
     auto now = states_.hosts.find(target_.host_id);
-    return now && vault::host_port_key(now->host, now->port) != vault::host_port_key(host_.host, host_.port);
+    return now && Server(now->host, now->port).address != server_.address;
   }
 
   Result<void> save_in_host() {
     if (has_moved()) return {};
-    auto saved = states_.hosts.update_host_fingerprint(target_.host_id, fingerprint_);
+    auto saved = states_.hosts.update_host_fingerprint(target_.host_id, server_.key);
     if (saved) return {};
     return fail("Failed to update fingerprint in cache: " + saved.error().detail);
   }
@@ -252,8 +251,8 @@ class PageAsker::Check {
     if (has_moved()) return;
     states_.events.emit(
         fingerprint_saved(target_.host_id),
-        FingerprintSaved{target_.host_id, host_.host, host_.port, fingerprint_, host_.name, target_.username,
-                         key_type_, host_.serverFingerprint == fingerprint_});
+        FingerprintSaved{target_.host_id, host_.host, host_.port, server_.key, host_.name, target_.username(),
+                         server_.key_type, host_.serverFingerprint == server_.key});
   }
 
   /// Changes the known hosts. Connecting continues even if the file can't be saved. `change` may outlive this
@@ -270,7 +269,8 @@ class PageAsker::Check {
   HostKeyPolicy policy_;
   const HostKeyTarget& target_;
   const vault::SshHost& host_;
-  std::string fingerprint_, key_type_, place_;
+  Server server_;
+  std::string place_;
   KnownHosts known_;
   bool confirmed_ = false;        ///< the user has confirmed the key on this device
   bool change_accepted_ = false;  ///< during this check
@@ -298,7 +298,7 @@ std::string_view log_text(HostKeyPolicy policy) {
 
 Task<std::optional<Pin>> PageAsker::known_key(const HostKeyTarget& target) {
   auto known = co_await manager_.states_.known_hosts.load();
-  co_return known ? known->expected_key(target.place(), target.host->serverFingerprint) : std::nullopt;
+  co_return known ? known->expected_key(target.server, target.host->serverFingerprint) : std::nullopt;
 }
 
 Task<Result<void>> PageAsker::trust(const HostKeyTarget& target, const wire::PublicKey& key) {

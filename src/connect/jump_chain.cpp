@@ -1,10 +1,6 @@
 #include "connect/jump_chain.h"
 
-#include <fmt/ranges.h>
-
 #include <algorithm>
-
-#include "vault/host_text.h"
 
 namespace vostel::connect {
 namespace {
@@ -83,12 +79,6 @@ Result<std::vector<JumpHop>> resolve_jump_chain(
     }
   }
   return hops;
-}
-
-std::string way_through(std::span<const JumpHop> hops) {
-  std::vector<std::string> endpoints;
-  for (auto& hop : hops) endpoints.push_back(vault::host_port_key(hop.host->host, hop.host->port));
-  return fmt::format("{}", fmt::join(endpoints, ", "));
 }
 
 }  // namespace vostel::connect

@@ -1,6 +1,5 @@
 #pragma once
 
-#include <span>
 #include <string>
 #include <unordered_map>
 #include <vector>
@@ -22,8 +21,5 @@ inline constexpr size_t max_jump_hops = 8;
 /// reached through the one before it.
 Result<std::vector<JumpHop>> resolve_jump_chain(
     const std::unordered_map<std::string, vault::SharedHost>& hosts, const std::string& target_id);
-
-/// Returns the `way` of a Place that is reached through these jump hosts.
-std::string way_through(std::span<const JumpHop> hops);
 
 }  // namespace vostel::connect

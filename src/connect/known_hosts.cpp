@@ -50,66 +50,63 @@ json::value Pin::to_json() const {
                                    type.empty() ? std::nullopt : std::optional(type)});
 }
 
-const Pin* KnownHosts::pin(const Place& place, const std::optional<std::string>& stored,
-                           std::string_view presented) const {
-  if (auto found = pins.find(place.name()); found != pins.end()) return &found->second;
-  auto found = pins.find(place.endpoint);
+const Pin* KnownHosts::pin(const Server& server, const std::optional<std::string>& stored) const {
+  if (auto found = pins.find(server.place()); found != pins.end()) return &found->second;
+  auto found = pins.find(server.address);
   if (found == pins.end()) return nullptr;
   auto& former = found->second;
   // Earlier versions saved no type.
   bool is_its_own = (former.fingerprint == stored && former.type.empty()) ||
-                    (former.confirmed && former.fingerprint == presented);
+                    (former.confirmed && former.fingerprint == server.key);
   return is_its_own ? &former : nullptr;
 }
 
-std::optional<Pin> KnownHosts::expected_key(const Place& place, const std::optional<std::string>& stored,
-                                            std::string_view presented) const {
-  if (auto* known = pin(place, stored, presented)) return *known;
+std::optional<Pin> KnownHosts::expected_key(const Server& server,
+                                            const std::optional<std::string>& stored) const {
+  if (auto* known = pin(server, stored)) return *known;
   if (!stored) return {};
   auto is_elsewhere = [&](auto& known) {
-    auto& [name, pin] = known;
-    return pin.fingerprint == *stored && Place::endpoint_in(name) == place.endpoint;
+    auto& [place, pin] = known;
+    return pin.fingerprint == *stored && place.substr(0, place.find(" via ")) == server.address;
   };
-  if (!presented.empty() && presented != *stored && std::ranges::any_of(pins, is_elsewhere)) return {};
+  if (!server.key.empty() && server.key != *stored && std::ranges::any_of(pins, is_elsewhere)) return {};
   return Pin{*stored};
 }
 
-bool KnownHosts::is_confirmed(const Place& place, const std::optional<std::string>& stored,
-                              std::string_view fingerprint) const {
-  auto* known = pin(place, stored, fingerprint);
-  return known && known->confirmed && known->fingerprint == fingerprint;
+bool KnownHosts::is_confirmed(const Server& server, const std::optional<std::string>& stored) const {
+  auto* known = pin(server, stored);
+  return known && known->confirmed && known->fingerprint == server.key;
 }
 
-bool KnownHosts::pin_confirmed(const Place& place, std::string fingerprint, std::string type) {
-  return put(pins, place.name(), Pin{std::move(fingerprint), true, std::move(type)});
+bool KnownHosts::pin_confirmed(const Server& server) {
+  return put(pins, server.place(), Pin{server.key, true, server.key_type});
 }
 
-bool KnownHosts::pin_seen(const Place& place, std::string fingerprint, std::string type) {
-  bool confirmed = is_confirmed(place, {}, fingerprint);
-  return put(pins, place.name(), Pin{std::move(fingerprint), confirmed, std::move(type)});
+bool KnownHosts::pin_seen(const Server& server) {
+  return put(pins, server.place(), Pin{server.key, is_confirmed(server), server.key_type});
 }
 
 HostKeyCheck KnownHosts::check_approval(const std::string& host_id, const std::string& identity_id,
-                                        std::string_view host, uint16_t port,
-                                        std::string_view fingerprint) const {
+                                        const Server& server) const {
   auto found = approvals.find(approval_key(host_id, identity_id));
   if (found == approvals.end()) return HostKeyCheck::notYetApproved;
-  if (found->second.endpoint != vault::host_port_key(host, port)) return HostKeyCheck::addressChanged;
-  return found->second.fingerprint == fingerprint ? HostKeyCheck::approved : HostKeyCheck::hostKeyChanged;
+  if (found->second.endpoint != server.address) return HostKeyCheck::addressChanged;
+  return found->second.fingerprint == server.key ? HostKeyCheck::approved : HostKeyCheck::hostKeyChanged;
 }
 
 bool KnownHosts::record_approval(const std::string& host_id, const std::string& identity_id,
-                                 std::string_view host, uint16_t port, std::string fingerprint) {
-  return put(approvals, approval_key(host_id, identity_id),
-             Approval{vault::host_port_key(host, port), std::move(fingerprint)});
+                                 const Server& server) {
+  return put(approvals, approval_key(host_id, identity_id), Approval{server.address, server.key});
 }
 
-bool KnownHosts::forget(const Place& place, const std::optional<std::string>& stored) {
-  auto own = pins.extract(place.name());
+bool KnownHosts::forget(const Server& server, const std::optional<std::string>& stored) {
+  auto own = pins.extract(server.place());
   size_t removed = !own.empty();
-  if (pin(place, stored, own ? own.mapped().fingerprint : "")) removed += pins.erase(place.endpoint);
+  auto known = server;
+  if (own) known.key = own.mapped().fingerprint;
+  if (pin(known, stored)) removed += pins.erase(server.address);
   return removed +
-         std::erase_if(approvals, [&](auto& approval) { return approval.second.endpoint == place.endpoint; });
+         std::erase_if(approvals, [&](auto& approval) { return approval.second.endpoint == server.address; });
 }
 
 void KnownHosts::learn(KnownHosts others) {

@@ -7,24 +7,9 @@
 #include "account/device_keys.h"
 #include "account/scope.h"
 #include "account/sealed_file.h"
-#include "vault/host_text.h"
+#include "connect/server.h"
 
 namespace vostel::connect {
-
-/// Where a server is. Private addresses exist in many networks, so behind different jump hosts, the same one
-/// is another server.
-struct Place {
-  Place(std::string_view host, uint16_t port, std::string way = {})
-      : endpoint(vault::host_port_key(host, port)), way(std::move(way)) {}
-
-  std::string endpoint;  ///< see vault::host_port_key()
-  std::string way;       ///< the endpoints of the jump hosts before it; empty without any
-
-  /// Names the place in the file of known hosts.
-  std::string name() const { return way.empty() ? endpoint : endpoint + " via " + way; }
-  static std::string_view endpoint_in(std::string_view name) { return name.substr(0, name.find(" via ")); }
-  bool operator==(const Place&) const = default;
-};
 
 /// The last key that a server has presented.
 struct Pin {
@@ -48,10 +33,10 @@ BOOST_DESCRIBE_STRUCT(Approval, (), (endpoint, fingerprint))
 enum class HostKeyCheck { approved, notYetApproved, addressChanged, hostKeyChanged };
 BOOST_DESCRIBE_ENUM(HostKeyCheck, approved, notYetApproved, addressChanged, hostKeyChanged)
 
-/// The host keys that this device knows for one account. Addresses may be in any notation. `stored` is the
-/// fingerprint in a host's entry. Functions that change something return whether they did.
+/// The host keys that this device knows for one account. `stored` is the fingerprint in a host's entry.
+/// Functions that change something return whether they did.
 struct KnownHosts {
-  std::map<std::string, Pin> pins;  ///< by Place::name()
+  std::map<std::string, Pin> pins;  ///< by Server::place()
   std::map<std::string, Approval> approvals;
   /// Hosts created before this time, in milliseconds since 1970, may have had a pin in a file that can't be
   /// read.
@@ -59,26 +44,22 @@ struct KnownHosts {
 
   /// Behind jump hosts, a pin may still be that of the address alone, from an earlier version. Then it may be
   /// another server's, and counts only if it agrees with the host's entry, or if the user has confirmed it
-  /// and it's the key that the server has `presented`.
-  const Pin* pin(const Place& place, const std::optional<std::string>& stored,
-                 std::string_view presented = {}) const;
+  /// and it's the key that the server has presented.
+  const Pin* pin(const Server& server, const std::optional<std::string>& stored) const;
   /// The pin, or else the key with the fingerprint `stored`. If that key was seen at this address on another
-  /// way, and the server has `presented` another one, it's a new server.
-  std::optional<Pin> expected_key(const Place& place, const std::optional<std::string>& stored,
-                                  std::string_view presented = {}) const;
-  /// Whether the user has confirmed this key on this device.
-  bool is_confirmed(const Place& place, const std::optional<std::string>& stored,
-                    std::string_view fingerprint) const;
-  bool pin_confirmed(const Place& place, std::string fingerprint, std::string type = {});
-  bool pin_seen(const Place& place, std::string fingerprint, std::string type = {});
+  /// way, and the server has presented another one, it's a new server.
+  std::optional<Pin> expected_key(const Server& server, const std::optional<std::string>& stored) const;
+  /// Whether the user has confirmed the server's key on this device.
+  bool is_confirmed(const Server& server, const std::optional<std::string>& stored = {}) const;
+  bool pin_confirmed(const Server& server);
+  bool pin_seen(const Server& server);
 
   HostKeyCheck check_approval(const std::string& host_id, const std::string& identity_id,
-                              std::string_view host, uint16_t port, std::string_view fingerprint) const;
-  bool record_approval(const std::string& host_id, const std::string& identity_id, std::string_view host,
-                       uint16_t port, std::string fingerprint);
+                              const Server& server) const;
+  bool record_approval(const std::string& host_id, const std::string& identity_id, const Server& server);
 
-  /// Removes the pin of a place, and the approvals for its address.
-  bool forget(const Place& place, const std::optional<std::string>& stored = {});
+  /// Removes the pin of a server, and the approvals for its address.
+  bool forget(const Server& server, const std::optional<std::string>& stored = {});
 
   /// Adds the pins and approvals that aren't known yet.
   void learn(KnownHosts others);

@@ -30,7 +30,7 @@ Task<> turn_back(std::vector<SshConnection> jump_hosts, SshConnection last, std:
 
 /// "alice@box:22"
 std::string route_host_label(const RouteServer& server) {
-  auto& user = server.target.username;
+  auto& user = server.target.username();
   return fmt::format("{}{}{}:{}", user, user.empty() ? "" : "@", server.target.host->host,
                      server.target.host->port);
 }
@@ -79,7 +79,6 @@ class RouteWalk {
             const RouteOptions& options)
       : executor_(std::move(executor)), route_(route), asker_(asker), options_(options) {
     result_->input_ = input;
-    result_->username_ = route.back().target.username;
   }
 
   Task<Result<std::shared_ptr<Connection>, RouteError>> run() {
@@ -92,11 +91,10 @@ class RouteWalk {
       co_return std::unexpected(std::move(passed.error()));
     }
     result_->context_ = prefix(route_.back());
-    for (auto& [target, credential] : route_)
-      result_->accounts_.push_back(account_on(*target.host, target.username));
-    result_->hostname_ = route_.back().target.host->host;
-    result_->port_ = route_.back().target.host->port;
-    result_->place_ = route_.back().target.place();
+    auto& target = route_.back().target;
+    result_->server_ = target.server.with(result_->ssh().host_key());
+    result_->hostname_ = target.host->host;
+    result_->port_ = target.host->port;
     co_return std::move(result_);
   }
 
@@ -124,7 +122,7 @@ class RouteWalk {
   /// so that the server presents it.
   std::vector<std::string> host_key_algorithms(const RouteServer& server) const {
     auto all = wire::ssh::Algorithms().host_keys;
-    auto known = options_.known_key_algorithms.find(server.target.place().name());
+    auto known = options_.known_key_algorithms.find(server.target.server.place());
     if (known == options_.known_key_algorithms.end()) return all;
     auto names = known->second;
     std::ranges::copy_if(all, std::back_inserter(names),
@@ -179,7 +177,7 @@ class RouteWalk {
     log.info("[SSH] Host {} has several keys; going on with the known {} key", server.target.host_id,
              other->host_key().algorithm());
     auto names = other->host_key().signature_algorithms();
-    options_.known_key_algorithms[server.target.place().name()] = {names.begin(), names.end()};
+    options_.known_key_algorithms[server.target.server.place()] = {names.begin(), names.end()};
     current_ = std::move(other);
   }
 
@@ -200,7 +198,7 @@ class RouteWalk {
         options_.vault,
         options_.sign,
         *messages_,
-        options_.spent_codes[server.target.place().name()],
+        options_.spent_codes[server.target.server.place()],
         [&](SecretKind secret, const std::string& key_id) {
           WantedSecret wanted{server.target.host_id, secret};
           if (!key_id.empty()) wanted.keyId = key_id;

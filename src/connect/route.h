@@ -16,10 +16,10 @@ struct RouteServer {
 /// The route to a host: the jump hosts in order, followed by the host itself.
 using Route = std::vector<RouteServer>;
 
-/// For servers with several keys: the signature algorithms of the known key, by Place::name().
+/// For servers with several keys: the signature algorithms of the known key, by Server::place().
 using KnownKeyAlgorithms = std::map<std::string, std::vector<std::string>>;
 
-using SpentCodes = std::map<std::string, SpentCode>;  ///< by Place::name()
+using SpentCodes = std::map<std::string, SpentCode>;  ///< by Server::place()
 
 struct RouteOptions {
   std::optional<std::chrono::seconds> keep_alive;

@@ -11,30 +11,29 @@ constexpr std::string_view advice = "Connect to it once in vostel, then try agai
 
 }  // namespace
 
-std::optional<Pin> UnattendedAsker::expected_key(const KnownHosts& known, const HostKeyTarget& target,
-                                                 std::string_view presented) const {
-  auto& stored = target.host->serverFingerprint;
-  bool is_accepted = accepted_ == KnownKeys::pinned_or_stored || known.pin(target.place(), stored, presented);
-  return is_accepted ? known.expected_key(target.place(), stored, presented) : std::nullopt;
+std::optional<Pin> UnattendedAsker::expected_key(const KnownHosts& known, const Server& server,
+                                                 const std::optional<std::string>& stored) const {
+  bool is_accepted = accepted_ == KnownKeys::pinned_or_stored || known.pin(server, stored);
+  return is_accepted ? known.expected_key(server, stored) : std::nullopt;
 }
 
 Task<std::optional<Pin>> UnattendedAsker::known_key(const HostKeyTarget& target) {
   talking_ = true;
   auto known = co_await known_hosts_.load();
-  co_return known ? expected_key(*known, target) : std::nullopt;
+  co_return known ? expected_key(*known, target.server, target.host->serverFingerprint) : std::nullopt;
 }
 
 Task<Result<void>> UnattendedAsker::trust(const HostKeyTarget& target, const wire::PublicKey& key) {
   auto& host = *target.host;
-  auto fingerprint = key.fingerprint();
+  auto server = target.server.with(key);
   auto policy = settings_.host_key_policy();
   auto known = CO_TRY(co_await known_hosts_.load());
 
-  auto expected = expected_key(known, target, fingerprint);
-  if (!expected && policy == HostKeyPolicy::refuse) co_return unknown_key_refused(host, fingerprint);
+  auto expected = expected_key(known, server, host.serverFingerprint);
+  if (!expected && policy == HostKeyPolicy::refuse) co_return unknown_key_refused(host, server.key);
   if (!expected)
     co_return fail(fmt::format("vostel has not seen the host key of \"{}\" yet. {}", host.name, advice));
-  met_other_key_ = expected->fingerprint != fingerprint;
+  met_other_key_ = expected->fingerprint != server.key;
   if (met_other_key_)
     co_return fail(
         fmt::format("\"{}\" presents another host key than the one vostel trusts. Connect to it in "
@@ -42,7 +41,7 @@ Task<Result<void>> UnattendedAsker::trust(const HostKeyTarget& target, const wir
                     host.name));
 
   bool must_be_confirmed = policy != HostKeyPolicy::password || target.has_stored_password;
-  if (must_be_confirmed && !known.is_confirmed(target.place(), host.serverFingerprint, fingerprint)) {
+  if (must_be_confirmed && !known.is_confirmed(server, host.serverFingerprint)) {
     auto text = fmt::format(
         "vostel connects to \"{}\" only once its host key was confirmed on this device "
         "(Settings › SSH › New host keys). {}",
@@ -54,8 +53,7 @@ Task<Result<void>> UnattendedAsker::trust(const HostKeyTarget& target, const wir
   }
 
   auto identity = chosen_.identity_for(target.host_id, target.hop.has_value());
-  if (identity && known.check_approval(target.host_id, *identity, host.host, host.port, fingerprint) !=
-                      HostKeyCheck::approved)
+  if (identity && known.check_approval(target.host_id, *identity, server) != HostKeyCheck::approved)
     co_return fail(fmt::format("Your identity for \"{}\" is not approved for this host on this device. {}",
                                host.name, advice));
   co_return Result<void>();

@@ -37,8 +37,8 @@ class UnattendedAsker final : public Asker {
   bool lacks_secret() const { return lacks_secret_; }
 
  private:
-  std::optional<Pin> expected_key(const KnownHosts& known, const HostKeyTarget& target,
-                                  std::string_view presented = {}) const;
+  std::optional<Pin> expected_key(const KnownHosts& known, const Server& server,
+                                  const std::optional<std::string>& stored) const;
 
   KnownHostsStore& known_hosts_;
   settings::Settings settings_;

@@ -42,13 +42,13 @@ struct TabMetadata {
   Nullable<std::string> wanted;      ///< the secret that was missing or rejected, as pages write it
   Nullable<std::string> logFailure;  ///< why the session isn't logged, as pages write it
   Nullable<std::string> connectAs;   ///< what the user chose for this connection alone, as pages write it
-  Nullable<std::string> way;         ///< the addresses of the host's jump hosts, as pages write it
+  Nullable<std::string> server;      ///< where its session leads or last led, as in "10.0.0.5:22 via gw:22"
   Nullable<ErrorKind> errorKind;
 };
 BOOST_DESCRIBE_STRUCT(TabMetadata, (),
                       (hostname, username, port, errorMessage, remoteHome, currentDirectory,
                        localCurrentDirectory, privilegeMode, elevatedVia, remotePath, fileSessionId,
-                       settingsSection, page, hostIcon, wanted, logFailure, connectAs, way, errorKind))
+                       settingsSection, page, hostIcon, wanted, logFailure, connectAs, server, errorKind))
 
 struct Split;
 /// A tree of panes: a leaf shows a tab, a split has two halves. Trees are immutable: a change makes a new

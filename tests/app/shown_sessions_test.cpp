@@ -117,6 +117,7 @@ TEST_F(ShownSessions, ShowTheStateOfFileSessionsInTheirTabs) {
   EXPECT_EQ(connected.at("status"), "connected");
   for (auto key : {"remoteHome", "username", "privilegeMode"})
     EXPECT_EQ(connected.at("metadata").at(key), session.at(key)) << key;
+  EXPECT_EQ(connected.at("metadata").at("server").as_string(), fmt::format("127.0.0.1:{}", server.port()));
   // A page may have read the tab before it was connected.
   json::object outdated{{"metadata", {{"currentDirectory", "/tmp"}, {"localCurrentDirectory", "/"}}},
                         {"formerMetadata", {{"currentDirectory", "/tmp"}}}};

@@ -41,6 +41,17 @@ TEST_F(Routes, ConnectThroughAllJumpHosts) {
       steps,
       "a 1/3 connecting; a 1/3 verified; a 1/3 signedIn; b 2/3 connecting; b 2/3 verified; b 2/3 signedIn; "
       "c 3/3 connecting; c 3/3 verified; c 3/3 signedIn; box connecting; box verified; ");
+
+  auto port = [&](std::string name) { return servers.at(name).port(); };
+  EXPECT_EQ(connected->server().place(),
+            fmt::format("127.0.0.1:{} via 127.0.0.1:{}, 127.0.0.1:{}, 127.0.0.1:{}", port("box"), port("a"),
+                        port("b"), port("c")));
+  EXPECT_TRUE(connector().is_current(*connected));
+  // Behind other jump hosts, the same address is another server.
+  auto moved = *hosts().find("box");
+  moved.jumpHostIds = {"a", "b"};
+  add(std::move(moved));
+  EXPECT_FALSE(connector().is_current(*connected));
   must(run(connected->disconnect()));
 }
 

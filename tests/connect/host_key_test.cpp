@@ -154,7 +154,9 @@ TEST_F(HostKeys, AreRecognizedWhenTheHostHasAnAdditionalKey) {
 
   // A key of the same type has replaced the known one, so the host's other keys don't matter.
   must(run(known_hosts().change([&](KnownHosts& pins) {
-    return pins.pin_confirmed({box.host, box.port}, "SHA256:old", std::string(known.algorithm()));
+    Server server(box.host, box.port, "SHA256:old");
+    server.key_type = known.algorithm();
+    return pins.pin_confirmed(server);
   })));
   count_connections();
   EXPECT_EQ(error_of(to("box")), "");
@@ -174,13 +176,12 @@ TEST_F(HostKeys, BelongToTheAddressBehindItsJumpHosts) {
   struct Case {
     std::string pinned_behind, stored, asked, type = {};
   };
-  Place address("localhost", server.port());
+  Server direct("localhost", server.port(), fingerprint);
 
   // An earlier version saved keys by address alone. The server's is still trusted, also if its user has
   // accepted it for another host's entry.
   for (auto& stored : {fingerprint, std::string("SHA256:old")}) {
-    must(run(
-        known_hosts().change([&](KnownHosts& known) { return known.pin_confirmed(address, fingerprint); })));
+    must(run(known_hosts().change([&](KnownHosts& known) { return known.pin_confirmed(direct); })));
     auto confirmed = host("box", server.port());
     confirmed.host = "localhost";
     confirmed.jumpHostIds = {"two"};
@@ -190,7 +191,7 @@ TEST_F(HostKeys, BelongToTheAddressBehindItsJumpHosts) {
     EXPECT_EQ(error_of(to("box")), "");
     EXPECT_EQ(kind_asked(), "");
     call("host_forget_host_key", {{"hostname", "localhost"}, {"port", server.port()}, {"hostId", "box"}});
-    EXPECT_FALSE(must(run(known_hosts().load())).pins.contains(address.name()));
+    EXPECT_FALSE(must(run(known_hosts().load())).pins.contains(direct.place()));
   }
 
   for (auto& [pinned_behind, stored, asked, type] : std::initializer_list<Case>{
@@ -204,10 +205,11 @@ TEST_F(HostKeys, BelongToTheAddressBehindItsJumpHosts) {
        }) {
     set_policy(stored.empty() ? "always" : "password");
     KnownHosts before = must(run(known_hosts().load()));
-    auto place = address;
-    if (!pinned_behind.empty()) place.way = fmt::format("127.0.0.1:{}", gates.at(pinned_behind).port());
-    must(run(known_hosts().change(
-        [&](KnownHosts& known) { return known.pin_confirmed(place, "SHA256:old", type); })));
+    auto old = direct;
+    old.key = "SHA256:old";
+    old.key_type = type;
+    if (!pinned_behind.empty()) old.way = fmt::format("127.0.0.1:{}", gates.at(pinned_behind).port());
+    must(run(known_hosts().change([&](KnownHosts& known) { return known.pin_confirmed(old); })));
     auto target = host("box", server.port());
     target.host = "localhost";
     target.jumpHostIds = {"two"};
@@ -224,8 +226,8 @@ TEST_F(HostKeys, BelongToTheAddressBehindItsJumpHosts) {
     // Forgetting the key leaves that of the same address elsewhere.
     call("host_forget_host_key", {{"hostname", "localhost"}, {"port", server.port()}, {"hostId", "box"}});
     auto known = must(run(known_hosts().load()));
-    EXPECT_EQ(known.pins.contains(place.name()), pinned_behind != "two") << pinned_behind;
-    known.forget(place);
+    EXPECT_EQ(known.pins.contains(old.place()), pinned_behind != "two") << pinned_behind;
+    known.forget(old);
     EXPECT_EQ(known.pins, before.pins);
     must(run(known_hosts().change([&](KnownHosts& now) { return now = before, true; })));
   }
@@ -261,8 +263,8 @@ TEST_F(HostKeys, RequireApprovalBeforeAnIdentityIsSent) {
 
   // Accepting the changed key also approves the identity.
   must(run(known_hosts().change([&](KnownHosts& known) {
-    known.record_approval("box", "i", "localhost", server.port(), "SHA256:old");
-    return known.pin_seen({"localhost", server.port()}, "SHA256:old");
+    known.record_approval("box", "i", {"localhost", server.port(), "SHA256:old"});
+    return known.pin_seen({"localhost", server.port(), "SHA256:old"});
   })));
   EXPECT_EQ(connect(false, {}, "i"), "");
   EXPECT_EQ(kind_asked(), "changed");
@@ -281,12 +283,12 @@ TEST_F(HostKeys, SurviveADamagedFileAndAnotherAccount) {
   EXPECT_EQ(connect(false), "");
   EXPECT_EQ(kind_asked(), "");
   must(
-      run(known_hosts().change([](KnownHosts& known) { return known.pin_seen({"other", 22}, "SHA256:x"); })));
+      run(known_hosts().change([](KnownHosts& known) { return known.pin_seen({"other", 22, "SHA256:x"}); })));
 
   // Also after a restart.
   KnownHostsStore again(*keys.scope(), folder.path(), device_keys);
   auto known = must(run(again.load()));
-  EXPECT_TRUE(known.is_confirmed({"localhost", server.port()}, {}, fingerprint));
+  EXPECT_TRUE(known.is_confirmed({"localhost", server.port(), fingerprint}));
   EXPECT_TRUE(known.pin({"other", 22}, {}));
 
   auto former = keys.scope();
@@ -299,7 +301,7 @@ TEST_F(HostKeys, SurviveADamagedFileAndAnotherAccount) {
 
 TEST_F(HostKeys, AreRestoredOnceTheirFileIsReadableAgain) {
   auto see = [&](KnownHostsStore& store, std::string host, std::string key) {
-    must(run(store.change([=](KnownHosts& known) { return known.pin_confirmed({host, 22}, key); })));
+    must(run(store.change([=](KnownHosts& known) { return known.pin_confirmed({host, 22, key}); })));
   };
   see(known_hosts(), "old", "a");
   see(known_hosts(), "both", "a");
@@ -314,8 +316,8 @@ TEST_F(HostKeys, AreRestoredOnceTheirFileIsReadableAgain) {
   for (int start = 0; start < 2; ++start) {
     KnownHostsStore again(*keys.scope(), folder.path(), device_keys);
     auto known = must(run(again.load()));
-    EXPECT_EQ(known.is_confirmed({"old", 22}, {}, "a"), start == 0);
-    EXPECT_TRUE(known.is_confirmed({"both", 22}, {}, "b"));
+    EXPECT_EQ(known.is_confirmed({"old", 22, "a"}), start == 0);
+    EXPECT_TRUE(known.is_confirmed({"both", 22, "b"}));
     // A removed host must not come back.
     must(run(again.change([](KnownHosts& known) { return known.forget({"old", 22}); })));
   }
@@ -323,7 +325,7 @@ TEST_F(HostKeys, AreRestoredOnceTheirFileIsReadableAgain) {
 
 /// A host whose key was known must not become a new host whose key is trusted silently.
 TEST_F(HostKeys, AreConfirmedWhileTheirFileCannotBeRead) {
-  must(run(known_hosts().change([](KnownHosts& known) { return known.pin_seen({"other", 22}, "a"); })));
+  must(run(known_hosts().change([](KnownHosts& known) { return known.pin_seen({"other", 22, "a"}); })));
   fs::path file = fs::directory_iterator(folder / "known-hosts")->path();
   fs::rename(file, folder / "away");
   fs::create_directory(file);
@@ -342,7 +344,7 @@ TEST_F(HostKeys, AreConfirmedWhileTheirFileCannotBeRead) {
 
 /// The damaged file may have had the host's key. That stays so when a new file has replaced it.
 TEST_F(HostKeys, AreConfirmedAfterTheirFileWasDamaged) {
-  must(run(known_hosts().change([](KnownHosts& known) { return known.pin_seen({"other", 22}, "a"); })));
+  must(run(known_hosts().change([](KnownHosts& known) { return known.pin_seen({"other", 22, "a"}); })));
   fs::path file = fs::directory_iterator(folder / "known-hosts")->path();
   must(write_file(file, {}));
   for (bool replaced : {false, true}) {
@@ -371,7 +373,7 @@ TEST_F(HostKeys, AreRemovedForAnAddress) {
   add_known("a", "BOX-7 ");
   add_known("of team", "box-7", "t1");
   add_known("elsewhere", "box-8");
-  must(run(known_hosts().change([](KnownHosts& known) { return known.pin_confirmed({"box-7", 22}, "x"); })));
+  must(run(known_hosts().change([](KnownHosts& known) { return known.pin_confirmed({"box-7", 22, "x"}); })));
 
   json::object endpoint{{"hostname", " BOX-7 "}, {"port", 22}};
   EXPECT_EQ(call("host_forget_host_key", endpoint), (json::array{"a", "b"}));
@@ -384,17 +386,17 @@ TEST_F(HostKeys, AreRemovedForAnAddress) {
 
 TEST(KnownHosts, RemovesAnAddressWithItsApprovals) {
   KnownHosts known;
-  EXPECT_TRUE(known.pin_confirmed({" Box.example ", 22}, "a"));
-  EXPECT_FALSE(known.pin_seen({"box.example", 22}, "a"));
-  EXPECT_TRUE(known.is_confirmed({"BOX.EXAMPLE", 22}, {}, "a"));
-  EXPECT_TRUE(known.pin_seen({"box.example", 22}, "b"));  // another key, which isn't confirmed
-  EXPECT_FALSE(known.is_confirmed({"box.example", 22}, {}, "b"));
-  EXPECT_TRUE(known.pin_seen({"box.example", 2222}, "a"));
-  EXPECT_TRUE(known.record_approval("h", "i", "box.example", 22, "b"));
-  EXPECT_TRUE(known.record_approval("h", "j", "box.example", 2222, "a"));
-  EXPECT_EQ(known.check_approval("h", "i", "box.example", 22, "b"), HostKeyCheck::approved);
-  EXPECT_EQ(known.check_approval("h", "i", "box.example", 22, "c"), HostKeyCheck::hostKeyChanged);
-  EXPECT_EQ(known.check_approval("h", "i", "box.example", 23, "b"), HostKeyCheck::addressChanged);
+  EXPECT_TRUE(known.pin_confirmed({" Box.example ", 22, "a"}));
+  EXPECT_FALSE(known.pin_seen({"box.example", 22, "a"}));
+  EXPECT_TRUE(known.is_confirmed({"BOX.EXAMPLE", 22, "a"}));
+  EXPECT_TRUE(known.pin_seen({"box.example", 22, "b"}));  // another key, which isn't confirmed
+  EXPECT_FALSE(known.is_confirmed({"box.example", 22, "b"}));
+  EXPECT_TRUE(known.pin_seen({"box.example", 2222, "a"}));
+  EXPECT_TRUE(known.record_approval("h", "i", {"box.example", 22, "b"}));
+  EXPECT_TRUE(known.record_approval("h", "j", {"box.example", 2222, "a"}));
+  EXPECT_EQ(known.check_approval("h", "i", {"box.example", 22, "b"}), HostKeyCheck::approved);
+  EXPECT_EQ(known.check_approval("h", "i", {"box.example", 22, "c"}), HostKeyCheck::hostKeyChanged);
+  EXPECT_EQ(known.check_approval("h", "i", {"box.example", 23, "b"}), HostKeyCheck::addressChanged);
   EXPECT_EQ(record::to_text(known),
             R"({"pins":{"box.example:22":{"fingerprint":"b"},"box.example:2222":{"fingerprint":"a"}},)"
             R"("approvals":{"h\ni":{"endpoint":"box.example:22","fingerprint":"b"},)"
@@ -402,8 +404,8 @@ TEST(KnownHosts, RemovesAnAddressWithItsApprovals) {
 
   EXPECT_TRUE(known.forget({"box.example", 22}));
   EXPECT_FALSE(known.forget({"box.example", 22}));
-  EXPECT_EQ(known.check_approval("h", "i", "box.example", 22, "b"), HostKeyCheck::notYetApproved);
-  EXPECT_EQ(known.check_approval("h", "j", "box.example", 2222, "a"), HostKeyCheck::approved);
+  EXPECT_EQ(known.check_approval("h", "i", {"box.example", 22, "b"}), HostKeyCheck::notYetApproved);
+  EXPECT_EQ(known.check_approval("h", "j", {"box.example", 2222, "a"}), HostKeyCheck::approved);
 }
 
 }  // namespace

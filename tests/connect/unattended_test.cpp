@@ -36,12 +36,13 @@ TEST_F(Road, AcceptsOnlyKnownKeysWithoutAUser) {
     forget_host_key("box.example", 22);
     if (pin)
       must(run(known_hosts().change([pin = *pin](KnownHosts& known) {
-        return pin.confirmed ? known.pin_confirmed({"Box.example", 22}, pin.fingerprint)
-                             : known.pin_seen({"box.example ", 22}, pin.fingerprint);
+        return pin.confirmed ? known.pin_confirmed({"Box.example", 22, pin.fingerprint})
+                             : known.pin_seen({"box.example ", 22, pin.fingerprint});
       })));
     HostKeyTarget target{.host_id = "box",
                          .host = std::make_shared<vault::SshHost>(vault::SshHost{
                              .name = "box", .host = " BOX.example", .port = 22, .serverFingerprint = stored}),
+                         .server = {"box.example", 22},
                          .has_stored_password = password};
     auto trust = [&](PreparedHost chosen) {
       UnattendedAsker asker(back_end, known_hosts(), settings::Settings(settings_file), chosen, accepted);
@@ -58,7 +59,7 @@ TEST_F(Road, AcceptsOnlyKnownKeysWithoutAUser) {
     PreparedHost chosen{.overrideIdentityId = "me"};
     EXPECT_THAT(trust(chosen), HasSubstr("Your identity for \"box\" is not approved"));
     must(run(known_hosts().change([&](KnownHosts& known) {
-      return known.record_approval("box", "me", "box.example", 22, fingerprint);
+      return known.record_approval("box", "me", {"box.example", 22, fingerprint});
     })));
     EXPECT_EQ(trust(chosen), "");
   }

@@ -3077,8 +3077,8 @@ export interface TabMetadata {
   logFailure: string | null
   /** what the user chose for this connection alone, as pages write it */
   connectAs: string | null
-  /** the addresses of the host's jump hosts, as pages write it */
-  way: string | null
+  /** where its session leads or last led, as in "10.0.0.5:22 via gw:22" */
+  server: string | null
   errorKind: ErrorKind | null
 }
 
@@ -3103,8 +3103,8 @@ export interface TabMetadataInput {
   logFailure?: string | null
   /** what the user chose for this connection alone, as pages write it */
   connectAs?: string | null
-  /** the addresses of the host's jump hosts, as pages write it */
-  way?: string | null
+  /** where its session leads or last led, as in "10.0.0.5:22 via gw:22" */
+  server?: string | null
   errorKind?: ErrorKind | null
 }
 

@@ -4,9 +4,9 @@
 #include <optional>
 #include <set>
 #include <string>
-#include <tuple>
 #include <vector>
 
+#include "connect/server.h"
 #include "record/record.h"
 
 /// What an account's agents may do, as it is stored on this device and sent by pages. The names of the
@@ -39,13 +39,18 @@ struct HostLabel {
 };
 BOOST_DESCRIBE_STRUCT(HostLabel, (), (name, hostname, port, username, teamId, teamName, way))
 
-/// Whether this is still the server for which the user has allowed something. Behind other jump hosts, the
-/// same address is another one.
+inline connect::Server server_of(const HostLabel& label) {
+  connect::Server server(label.hostname, label.port);
+  server.way = label.way.value_or("");
+  server.users = {label.username.value_or("")};
+  return server;
+}
+
+/// Whether this is still the server for which the user has allowed something.
 inline bool is_same_server(const HostLabel& was, const HostLabel& now) {
-  auto place = [](const HostLabel& host) { return std::tie(host.hostname, host.port, host.teamId); };
-  auto account = [](const HostLabel& host) { return std::tie(host.way, host.username); };
+  auto before = server_of(was), after = server_of(now);
   // Labels without a way have the user name of the host's entry, also if an identity signs in.
-  return place(was) == place(now) && (!was.way || account(was) == account(now));
+  return was.teamId == now.teamId && (was.way ? before == after : before.address == after.address);
 }
 
 struct FolderLabel {

@@ -22,12 +22,6 @@ std::string refusal(Outcome::Kind outcome) {
   }
 }
 
-/// Whether this is still the server that was decided about. The user name may be unknown to the pages.
-bool same_place(const HostLabel& one, const HostLabel& other) {
-  bool same_user = !one.username || !other.username || one.username == other.username;
-  return one.hostname == other.hostname && one.port == other.port && one.way == other.way && same_user;
-}
-
 }  // namespace
 
 Approval Errand::question(ApprovalKind kind) const {
@@ -147,7 +141,7 @@ Result<void> Errands::may_still(const Errand& errand) const {
   auto& teams = states_.rights.teams();
   if (!teams.admits(decided.label) || !teams.admits(now->label))
     return fail("This server's team does not allow AI agents.");
-  if (!same_place(decided.label, now->label))
+  if (!is_same_server(decided.label, now->label))
     return fail("This server changed while vostel was waiting for the user. Try again.");
   if (is_lower(*now, decided))
     return fail("The user lowered what AI agents may do on this server while being asked. Try again.");

@@ -300,7 +300,7 @@ Task<SftpResult<SftpSessionState>> FileSessions::open(ReservedId reserved, conne
   }
   auto& id = session->state().sessionId;
   reserved_ids_.emplace(id, std::move(reserved));
-  watcher_.began(session->state());
+  watcher_.began(session->state(), session->connection()->server());
   scope_.spawn(follow(id, session, session->lost()));
   log.info("[SFTP] open_session_from_host_entry: Session {} stored (total sessions: {})", id, count());
   co_return session->state();
@@ -334,9 +334,7 @@ std::vector<std::string> FileSessions::lost_like(const std::string& id) const {
   auto session = sessions_.find<FileSession>(id);
   if (!session) return lost;
   auto host = [](const FileSession& session) {
-    auto& connection = *session.connection();
-    // The accounts are also those of jump hosts. With another key, it may be another machine.
-    return std::tie(connection.input().hostEntryId, connection.accounts(), connection.ssh().host_key());
+    return std::tie(session.connection()->input().hostEntryId, session.connection()->server());
   };
   for (auto& other : sessions_.all<FileSession>())
     if (!other->is_connected() && host(*other) == host(*session)) lost.push_back(other->state().sessionId);

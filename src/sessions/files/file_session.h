@@ -134,7 +134,7 @@ class FileSessions {
 
   /// Callbacks for the state of sessions. What they use must outlive this object.
   struct Watcher {
-    std::function<void(const SftpSessionState& state)> began = [](auto&) {};
+    std::function<void(const SftpSessionState& state, const connect::Server& server)> began = [](auto&...) {};
     /// The host has stopped to respond, or responds again.
     std::function<void(const std::string& session_id, bool silent)> silent = [](auto&, bool) {};
     /// The connection was lost, not closed on this side.

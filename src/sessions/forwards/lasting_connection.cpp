@@ -124,7 +124,7 @@ Task<> LastingConnection::reconnect() {
     if (wait > 0ms) co_await rt::within(wait, reason_to_hurry());
     if (has_new_way()) wait = 0ms;
     network_changed_ = wanted_ = false;
-    tried_ = states_.connector.accounts(input_);
+    tried_ = states_.connector.server(input_);
 
     connect::UnattendedAsker asker(states_.scope.back_end(), states_.known_hosts, states_.settings, input_);
     auto attempt = co_await rt::unless(better_chance(asker, patience), connect(input_, asker));
@@ -177,7 +177,7 @@ std::optional<std::string> LastingConnection::needs_touch(const connect::Connect
 
 /// Whether an attempt now might succeed although the last one didn't.
 bool LastingConnection::has_new_way() const {
-  return network_changed_ || states_.connector.accounts(input_) != tried_;
+  return network_changed_ || states_.connector.server(input_) != tried_;
 }
 
 /// Waits until new programs have to use another connection.

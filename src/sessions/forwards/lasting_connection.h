@@ -91,9 +91,9 @@ class LastingConnection {
   std::optional<std::string> error_;
   std::shared_ptr<connect::Connection> connection_;
   connect::ConnectInput input_;
-  std::optional<std::vector<std::string>> tried_;  ///< where the last attempt led
-  rt::Signal news_;      ///< notified of every change here, and of the vault's hosts
-  int waiting_ = 0;      ///< programs that wait for the connection
+  std::optional<connect::Server> tried_;  ///< where the last attempt led
+  rt::Signal news_;                       ///< notified of every change here, and of the vault's hosts
+  int waiting_ = 0;                       ///< programs that wait for the connection
   bool wanted_ = false;  ///< another program has started to wait since the last attempt began
   bool network_changed_ = false;
   bool met_other_key_ = false;  ///< the last attempt failed because of another host key

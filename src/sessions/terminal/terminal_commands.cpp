@@ -181,11 +181,13 @@ Result<std::string> ssh_get_server_key(Sessions& sessions, std::string sessionId
 
 /// Asks the host. Returns null if its response doesn't name a system. With `carefully`, fails for hosts that
 /// might end the session because of that.
-Task<Result<record::Nullable<vault::OsInfo>>> ssh_detect_os(Sessions& sessions, std::string sessionId,
+Task<Result<record::Nullable<vault::OsInfo>>> ssh_detect_os(Sessions& sessions, connect::Connector& connector,
+                                                            std::string sessionId,
                                                             std::optional<bool> carefully) {
   auto session = sessions.find<Terminal>(sessionId);
   if (!session) co_return fail(fmt::format("SSH session '{}' not found.", sessionId));
   auto connection = session->connection();
+  if (!connector.is_current(*connection)) co_return fail("The host now leads to another server or account.");
   if (carefully.value_or(false) && !connection->is_tolerant())
     co_return fail("This host might end the session if it is asked");
   co_return co_await connect::detect_os(connection->ssh(), std::move(sessionId));

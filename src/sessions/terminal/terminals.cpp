@@ -118,7 +118,7 @@ Task<> Terminals::follow(ReservedId reserved, std::shared_ptr<Terminal> terminal
                          std::shared_ptr<SessionLog> log) {
   const std::string& id = reserved.id();
   for (auto& watcher : watchers_)
-    if (watcher.began) watcher.began(id);
+    if (watcher.began) watcher.began(id, terminal->connection()->server());
   // `end` is empty if the session was closed on this side.
   auto reading = rt::unless(attend(id, *terminal), pump(id, *terminal, std::move(log)));
   auto end = (co_await terminal->closed().run(std::move(reading))).value_or(std::nullopt);

@@ -31,7 +31,7 @@ class Terminals {
 
   /// Callbacks for events in terminals; each may be empty. What they use must outlive this object.
   struct Watcher {
-    std::function<void(const std::string& session_id)> began;
+    std::function<void(const std::string& session_id, const connect::Server& server)> began;
     std::function<void(const std::string& session_id, ByteView output)> printed;
     std::function<void(const std::string& session_id, uint32_t columns, uint32_t rows)> resized;
     /// `end` is empty if the session was closed on this side.

@@ -3,7 +3,6 @@ import { until } from "../../ui/stores"
 import { changeTab, tabNow, useWorkspace } from "../../workspace/workspace"
 import { connectAsOf, overridesFor } from "../connecting/connectAs"
 import { releaseFiles, replaceSession } from "../files/sessions"
-import { serverNow } from "../connecting/server"
 
 /** Reopens an editor's lost file session, also for other editors that used it. Transfers wait for the file lists that show
  *  them, if there are any. Returns whether that worked. If a secret is missing, the user is asked for it. */
@@ -13,7 +12,7 @@ export async function connectAgain({ id: pane, hostId, metadata }: SessionTab): 
   const { tabs } = useWorkspace.getState()
   await changeTab(pane, {
     status: "connecting",
-    metadata: { ...serverNow(hostId!), errorMessage: null, errorKind: null, fileSessionId: sessionId },
+    metadata: { errorMessage: null, errorKind: null, fileSessionId: sessionId },
   })
   await until(useWorkspace, ({ tabs }) => !tabs[pane] || tabs[pane].metadata.fileSessionId === sessionId)
   try {

@@ -153,7 +153,7 @@ test.each(["editor", "list"])(
     const draft = { ...login, folderId: null, jumpHostIds: [], tags: [], notes: "" }
     const hostId = await saveHost(null, { ...draft, host: "old.example.org" })
     const lost = crypto.randomUUID()
-    const metadata = { ...filesOf(hostId).metadata, remoteHome: "/home/deploy" }
+    const metadata = { remoteHome: "/home/deploy", server: "old.example.org:22" }
     const list = await openTab({ ...filesOf(hostId), status: "connected", sftpSessionId: lost, metadata })
     await until(useWorkspace, ({ tabs }) => list in tabs)
     const path = `/etc/${which}.conf`

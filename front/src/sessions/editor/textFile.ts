@@ -1,6 +1,5 @@
 import { type FileEntry, type SessionTab, call, thisWindow } from "../../backend"
 import { distinctName } from "../../vault/hosts/distinctName"
-import { serverOf } from "../connecting/server"
 
 /** A file that is open in a tab, on a host or on this computer. */
 export interface TextFile {
@@ -41,7 +40,7 @@ function remoteFile(tab: SessionTab): TextFile {
   const place = distinctName(hostId) ?? metadata.hostname ?? "the host"
   return {
     ...{ path: at.path, place, title: place },
-    server: serverOf(tab),
+    server: metadata.server ?? "",
     stat: () => call("sftp_check_exists", at),
     read: () => call("sftp_read_file", at),
     write: (content) => call("sftp_write_file", { ...at, content }),

@@ -2,7 +2,6 @@ import { type Carried, type FileEntry, kindOf } from "../../backend"
 import { folderOf, inFolder, nameOf } from "../../ui/paths"
 import { counted, withoutContext } from "../../ui/text"
 import { panesHere, tabNow, useWorkspace } from "../../workspace/workspace"
-import { areOnOneServer } from "../connecting/server"
 import type { FileSystem } from "./fileSystems"
 import { inGroups } from "./inGroups"
 import { type SideName, listsOf } from "./lists"
@@ -10,8 +9,8 @@ import { type SideName, listsOf } from "./lists"
 /** Returns whether the lists of two panes show the same computer's files, so that entries can be moved between them. */
 export function shareFiles(side: SideName, pane: string, other: string) {
   if (side === "local" || pane === other) return true
-  const [one, two] = [tabNow(pane), tabNow(other)]
-  return !!one && !!two && areOnOneServer(one, two) && one.metadata.username === two.metadata.username
+  const [one, two] = [tabNow(pane)?.metadata, tabNow(other)?.metadata]
+  return !!one?.server && one.server === two?.server && one.username === two.username
 }
 
 const why = (reason: unknown) =>

@@ -13,7 +13,6 @@ import {
   useWorkspace,
   windowNow,
 } from "../../workspace/workspace"
-import { areOnOneServer } from "../connecting/server"
 import { editorOf, localEditorOf } from "../editor/editorOf"
 import { type Read, bringContent, editorOn } from "../editor/editors"
 import { isArchive, showContents } from "./archiving"
@@ -74,5 +73,6 @@ async function edit(pane: string, side: SideName, path: string, read: Read, isNe
 const edits = (pane: SessionTab, editor: NewTab) =>
   pane.type === "file-editor" &&
   (editor.hostId
-    ? areOnOneServer(pane, editor) && pane.metadata.remotePath === editor.metadata.remotePath
+    ? pane.metadata.server === editor.metadata.server &&
+      pane.metadata.remotePath === editor.metadata.remotePath
     : !pane.hostId && pane.metadata.localCurrentDirectory === editor.metadata.localCurrentDirectory)

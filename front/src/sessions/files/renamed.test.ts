@@ -1,7 +1,6 @@
 import { expect, test } from "vitest"
 
 import "../../../stand-in/backend"
-import type { SessionTab } from "../../backend"
 import { until } from "../../ui/stores"
 import { followWorkspace, openTab, tabNow, useWorkspace } from "../../workspace/workspace"
 import { editorOf, localEditorOf } from "../editor/editorOf"
@@ -11,11 +10,11 @@ import { followedByEditors } from "./renamed"
 
 test("editors follow their files when these or the folders around them are renamed", async () => {
   const stops = [followWorkspace(), followTitles()]
-  const metadata = { hostname: "web.example.org", port: 22 }
+  const metadata = { server: "web.example.org:22" }
   const pane = await openTab({ title: "web", tabType: "sftp", status: "connected", hostId: "web", metadata })
   await until(useWorkspace, ({ tabs }) => pane in tabs)
   const list = tabNow(pane)!
-  const elsewhere = { ...list, hostId: "db" } as SessionTab
+  const elsewhere = { ...list, metadata: { ...list.metadata, server: "db.example.org:22" } }
   const editors = [
     editorOf(list, "files", "/srv/shop/a.conf"),
     editorOf(list, "files", "/srv/shopping"),

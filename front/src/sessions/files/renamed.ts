@@ -1,15 +1,14 @@
 import type { SessionTab } from "../../backend"
 import { changeTab, tabNow, useWorkspace } from "../../workspace/workspace"
-import { areOnOneServer } from "../connecting/server"
 import type { FileSystem } from "./fileSystems"
 import type { SideName } from "./lists"
 
 /** Returns the path of the file that a tab edits, if it's among the files of a pane's side. */
 function editedPath(tab: SessionTab, pane: SessionTab, side: SideName) {
   if (tab.type !== "file-editor") return null
-  const { remotePath, localCurrentDirectory } = tab.metadata
+  const { remotePath, localCurrentDirectory, server } = tab.metadata
   if (side === "local") return remotePath === null ? localCurrentDirectory : null
-  return areOnOneServer(tab, pane) ? remotePath : null
+  return server === pane.metadata.server ? remotePath : null
 }
 
 /** Returns the files of a pane's side, whose editors follow them when they or the folders around them are renamed or

@@ -7,7 +7,6 @@ import { cancelConnecting } from "../connecting/connection"
 import { beginOnce, followConnections } from "../connecting/paneConnections"
 import { connectAsOf, overridesFor } from "../connecting/connectAs"
 import { offerAgain } from "./copying"
-import { serverNow } from "../connecting/server"
 import { hearDrops } from "./dragging"
 import { filesOf } from "./filesOf"
 import { deleteOldLists, listsOf, showArrival } from "./lists"
@@ -38,13 +37,7 @@ export async function connectFiles(pane: string) {
     await changeTab(pane, {
       sftpSessionId: sessionId,
       status: "connecting",
-      metadata: {
-        ...serverNow(hostId!),
-        errorMessage: null,
-        errorKind: null,
-        remoteHome: null,
-        fileSessionId,
-      },
+      metadata: { errorMessage: null, errorKind: null, remoteHome: null, fileSessionId },
     })
     await until(useWorkspace, ({ tabs }) => !tabs[pane] || tabs[pane].sftpSessionId === sessionId)
   })
@@ -93,13 +86,15 @@ export async function replaceSession(lost: string, by: { list: string } | { edit
   const { tabs } = await call("session_get_state")
   const all = Object.values(tabs)
   const user = all.find((tab) => [tab.sftpSessionId, tab.metadata.fileSessionId].includes(sessionId))
-  const at = user?.metadata
-  const server = at && { hostname: at.hostname, port: at.port, way: at.way }
+  const server = user?.metadata.server
   for (const tab of all) {
     const { fileSessionId } = tab.metadata
     if (tab.type !== "file-editor" || !old.includes(fileSessionId ?? "")) continue
     if (fileSessionId !== lost && isRoot(tab)) continue // it has become root by itself meanwhile
-    await changeTab(tab.id, { status: "connected", metadata: { ...server, fileSessionId: sessionId } })
+    await changeTab(tab.id, {
+      status: "connected",
+      metadata: { ...(server && { server }), fileSessionId: sessionId },
+    })
   }
   for (const id of old) await releaseFiles(id)
 }

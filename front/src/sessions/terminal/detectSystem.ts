@@ -1,7 +1,6 @@
 import { type SessionTab, call } from "../../backend"
 import { saveSystem } from "../../vault/hosts/changeHost"
 import { useHosts } from "../../vault/hosts/store"
-import { serverNow, serverOf } from "../connecting/server"
 
 /** The hosts that have been asked since the page was loaded, each with the server that it was on. */
 const asked = new Set<string>()
@@ -9,12 +8,10 @@ const asked = new Set<string>()
 /** Detects the operating system of a host, and saves it with the host. A host that has no answer isn't asked again: it
  *  may run the same program for each request, for example a backup. */
 async function detectSystem(tab: SessionTab) {
-  const { hostId, sshSessionId } = tab
+  const { hostId, sshSessionId, metadata } = tab
   const host = useHosts.getState().hosts.get(hostId!)
   if (!host || host.os?.id === "unknown") return
-  const server = serverOf(tab)
-  if (server !== serverOf({ metadata: serverNow(host.id)! })) return // edited since it connected
-  const name = `${host.id} ${server}`
+  const name = `${host.id} ${metadata.server}`
   if (asked.has(name)) return
   asked.add(name)
   try {
@@ -23,7 +20,8 @@ async function detectSystem(tab: SessionTab) {
     }
     if (JSON.stringify(os) !== JSON.stringify(host.os)) await saveSystem(host.id, os)
   } catch {
-    // Some hosts only allow a shell, and some network devices nothing besides it.
+    // Some hosts only allow a shell, some network devices nothing besides it, and some hosts were edited since they
+    // connected.
   }
 }
 

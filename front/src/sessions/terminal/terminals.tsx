@@ -13,7 +13,6 @@ import { connectedAgain, describeEnd, notify, useNotices } from "./notices"
 import { followLogs, noteLog } from "./SessionLog"
 import { Screen } from "./screen"
 import { noteTyped } from "./detectSystem"
-import { serverNow } from "../connecting/server"
 import { giveToAll, updateLeftOut } from "./typingInAll"
 
 const screens = new Map<string, Screen>()
@@ -123,10 +122,10 @@ export async function clearTerminal({ id: pane, sshSessionId }: SessionTab) {
 /** Starts a session below the existing lines. */
 export async function connect(pane: string) {
   const sessionId = crypto.randomUUID()
-  const { sshSessionId: formerSessionId, hostId } = tabNow(pane) ?? {}
+  const formerSessionId = tabNow(pane)?.sshSessionId
   typedAhead.set(pane, "")
   closeQuestion(pane)
-  const metadata = { ...serverNow(hostId ?? ""), errorMessage: null, errorKind: null, logFailure: null }
+  const metadata = { errorMessage: null, errorKind: null, logFailure: null }
   const begun = await beginOnce(pane, async () => {
     await changeTab(pane, { sshSessionId: sessionId, status: "connecting", metadata })
     await until(useWorkspace, ({ tabs }) => !tabs[pane] || tabs[pane].sshSessionId === sessionId)
