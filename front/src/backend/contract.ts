@@ -563,8 +563,8 @@ export interface Commands {
   "window.losses"(args?: { tabIds?: string[] | null }): string[]
   "window.minimize"(): null
   "window.monitor_from_point"(args: { point: Point }): Monitor | null
-  /** Tells in a sentence which unsaved input the pages would lose, so that the user is asked before vostel
-   *  quits. It's empty if there is none. */
+  /** Tells in sentences what would be lost on the pages, so that the user is asked before the vault is locked
+   *  or vostel quits. Empty if nothing. */
   "window.note_input"(args: { loss: string }): null
   "window.outer_position"(): Point
   "window.outer_size"(): Size
