@@ -120,20 +120,20 @@ Result<std::unique_ptr<SingleInstance>> SingleInstance::claim(std::string_view i
   if (lock < 0) return unfindable(std::strerror(errno));
   // The other instance may have just started and not be listening yet, or may be about to end.
   for (int attempts = 20; ::flock(lock, LOCK_EX | LOCK_NB) != 0; --attempts) {
-    if (auto theirs = displays_in(lock); are_of_other_session(displays, theirs)) {
-      ::close(lock);
-      return fail(
-          fmt::format("vostel is already running in another session of yours, on display {}. "
-                      "Use its window there or quit it first.",
-                      theirs.front()));
-    }
-    bool taken = hand_over(address, start);
+    auto theirs = displays_in(lock);
+    bool is_elsewhere = are_of_other_session(displays, theirs);
+    bool taken = !is_elsewhere && hand_over(address, start);
     if (!taken && attempts > 0) {
       std::this_thread::sleep_for(std::chrono::milliseconds(100));
       continue;
     }
-    if (!taken) log.error("[Setup] vostel runs already, but doesn't answer");
     ::close(lock);
+    if (is_elsewhere)
+      return fail(
+          fmt::format("vostel is already running in another session of yours, on display {}. "
+                      "Use its window there or quit it first.",
+                      theirs.front()));
+    if (!taken) log.error("[Setup] vostel runs already, but doesn't answer");
     return nullptr;
   }
   auto ours = pack(displays);
