@@ -1,5 +1,6 @@
 import { type SessionTab, call } from "../../backend"
 import { shared } from "../../ui/shared"
+import { vaultNow } from "../../start/store"
 import { changeTab, storeByPane, tabNow } from "../../workspace/workspace"
 import { Folder } from "./folder"
 import { resolvePath } from "./typedPath"
@@ -16,8 +17,9 @@ export const otherSide = { local: "remote", remote: "local" } as const
 const lists = new Map<string, Lists>()
 /** The list that was last used in each pane. */
 export const useSide = storeByPane<SideName | undefined>()
-/** The folder that was last shown in a list of this computer's files. */
-const lastFolder = shared("local-folder", "~")
+/** The folder that was last shown in a list of this computer's files. Another vault may belong to another customer,
+ *  whose hosts must not get these files. */
+const lastFolder = shared<{ vault?: string; path: string }>("local-folder", { path: "~" })
 
 /** Returns the two lists of a pane. */
 export function listsOf(pane: string): Lists {
@@ -25,7 +27,7 @@ export function listsOf(pane: string): Lists {
   if (known) return known
   const made = {
     local: new Folder(followedByEditors(localFiles, pane, "local"), (path) => {
-      lastFolder.set(path)
+      lastFolder.set({ vault: vaultNow()?.userId, path })
       return changeTab(pane, { metadata: { localCurrentDirectory: path } })
     }),
     remote: new Folder(
@@ -50,7 +52,8 @@ async function goToFirst(folder: Folder, paths: (string | null | undefined)[]) {
 
 async function beginLocal(folder: Folder, path: string | null | undefined) {
   folder.use.setState({ home: await call("local_get_home_dir"), archives: await folder.files.archives() })
-  await goToFirst(folder, [path, lastFolder.use.getState().value, "~", "/"])
+  const last = lastFolder.use.getState().value
+  await goToFirst(folder, [path, last.vault === vaultNow()?.userId ? last.path : null, "~", "/"])
 }
 
 /** Shows the host's files once it's connected: the folder that was shown last, else that of the terminal from which the
