@@ -150,6 +150,21 @@ export async function overtakenKeys() {
   }
 }
 
+/** Whether the focus moves only for as long as a key is repeated. */
+let borrows = false
+/** The element that had the focus when the window lost it. */
+let left: EventTarget | null = null
+
+/** Keeps a field from completing or selecting its text while the user is still typing it: the focus is only borrowed, or
+ *  another window has it for a while. Must be the first listener for all events of the focus. */
+export function holdFocus(event: FocusEvent) {
+  const { type, target } = event
+  if (target === window) return
+  if (type === "blur" || type === "focusout") left = target === document.activeElement ? target : null
+  else if (target !== left) left = null
+  if (target instanceof HTMLInputElement && (borrows || left)) event.stopImmediatePropagation()
+}
+
 /** Sends a key to an element. If it's no longer in the page, it's put back for the duration of the event, which isn't
  *  drawn. */
 export function strikeIn(place: HTMLElement, event: KeyboardEvent) {
@@ -174,9 +189,14 @@ function strike(
 ) {
   const edit = (command: string, text?: string) => {
     const now = keyboardNow()
-    if (place !== now) place.focus({ preventScroll: true })
+    const give = (place: HTMLElement) => {
+      borrows = true
+      place.focus({ preventScroll: true })
+      borrows = false
+    }
+    if (place !== now) give(place)
     if (place === keyboardNow()) document.execCommand(command, false, text)
-    if (place !== now) now.focus({ preventScroll: true })
+    if (place !== now) give(now)
   }
   const tell = (type: string, codes: KeyboardEventInit) =>
     place.dispatchEvent(

@@ -1,5 +1,6 @@
 import { Field, Group, Notes, Port } from "../../ui/Form"
 import { Panel } from "../../ui/Panel"
+import { overtakenKeys } from "../../ui/heldKeys"
 import { useAnswer } from "../../ui/useAnswer"
 import { useDraft } from "../../ui/useDraft"
 import { type NewKey, makeKey } from "../keys/newKey"
@@ -94,7 +95,10 @@ export function HostEditor(props: HostEditorProps) {
           placeholder="user@host:port"
           value={draft.host}
           onChange={(event) => set({ ...parseAddress(event.target.value), host: event.target.value })}
-          onBlur={() => set(parseAddress(draft.host))}
+          onBlur={async ({ target }) => {
+            await overtakenKeys()
+            if (target !== document.activeElement) set({ host: parseAddress(target.value).host })
+          }}
         />
       </Field>
       <Group label="User">
