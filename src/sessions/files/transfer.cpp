@@ -36,7 +36,8 @@ class WholeSource final : public Source {
         progress_(std::move(progress)) {}
 
   Task<FileResult<size_t>> read(std::span<uint8_t> into) override {
-    if (progress_->is_paused) CO_TRY(co_await wait());
+    // A file that is being overwritten in place would stay damaged for as long.
+    if (progress_->is_paused && progress_->in_place == Progress::InPlace::no) CO_TRY(co_await wait());
     size_t count = CO_TRY(co_await source_->read(into));
     read_ += count;
     if (count > 0 || read_ >= size_) co_return count;

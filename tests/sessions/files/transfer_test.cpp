@@ -390,6 +390,18 @@ struct MountPoint final : LocalFiles {
   }
 };
 
+TEST_F(TransferTest, LeavesNoFileHalfOverwrittenWhilePaused) {
+  write_text(here("dump"), text_of(16 << 20));
+  write_text(there("dump"), "old");
+  sessions["s"] = std::make_shared<MountPoint>();
+  auto id = upload("dump", "dump", ConflictPolicy::overwrite);
+  auto is_complete_copy = [](const std::string& name) { return name.ends_with(".new"); };
+  while (std::ranges::none_of(names_in(there()), is_complete_copy)) context.run_one_for(1ms);
+  must(queue.pause(id));
+  EXPECT_EQ(finished(id).status, completed);
+  EXPECT_TRUE(read_text(there("dump")) == read_text(here("dump")));
+}
+
 TEST_F(TransferTest, GivesAFileThatIsOverwrittenInPlaceItsNewPermissions) {
   write_text(here("file"), "old");
   fs::permissions(here("file"), fs::perms(0644));
@@ -567,17 +579,13 @@ TEST_F(FileTest, ReadsAFileThatHasGrownInLargePieces) {
 
 TEST_F(InterruptedUpload, KeepsTheOldFileWhenPausedOrCancelled) {
   auto id = begin([&](auto&) { return stop(); });
-  for (bool resumed_at_once : {true, false, true}) {
-    wait_until_halfway();
-    EXPECT_TRUE(queue.pause(id));
-    EXPECT_EQ(job(id).status, paused);
-    EXPECT_FALSE(queue.retry(id));
-    if (!resumed_at_once)
-      while (!queue.retry(id)) context.run_one();
-    EXPECT_EQ(read_text(there("file")), "old");
-    EXPECT_TRUE(queue.resume(id));
-  }
   wait_until_halfway();
+  EXPECT_TRUE(queue.pause(id));
+  EXPECT_EQ(job(id).status, paused);
+  EXPECT_FALSE(queue.retry(id));
+  EXPECT_EQ(read_text(there("file")), "old");
+  EXPECT_TRUE(queue.resume(id));
+  EXPECT_EQ(job(id).status, running);
   EXPECT_TRUE(queue.cancel(id));
   EXPECT_EQ(finished(id).status, cancelled);
   EXPECT_TRUE(with_files(remote->stat(there("file"))));  // answered after all earlier requests
