@@ -54,7 +54,7 @@ function ExistingKey({ value, change, ofHost }: NewKeyFieldsProps) {
         <textarea
           rows={4}
           spellCheck={false}
-          className="mono"
+          className="mono secret"
           autoFocus={!ofHost}
           aria-label="Private key"
           placeholder="Paste the key or choose its file"
