@@ -56,6 +56,10 @@ TEST(Agents, RunCommandsOnAConnectionOfTheirOwn) {
   auto sudo = "echo 'sudo: a terminal is required to read the password' >&2; exit 1";
   EXPECT_THAT(page.call("run_command", command(sudo)).text,
               HasSubstr("\nhint: sudo requires a password here"));
+  auto background = command("sleep 9 & echo started");
+  background["timeout_seconds"] = 1;
+  EXPECT_THAT(page.call("run_command", background).text,
+              AllOf(StartsWith("exit_code: 0\noutput_open: "), HasSubstr("\nstdout:\nstarted\n")));
   EXPECT_EQ(page.call("run_command", command("  ")).text, "The command is empty.");
   EXPECT_THAT(page.call("run_command", {{"server", "other"}, {"command", "id"}}).text,
               HasSubstr("Call list_servers."));
@@ -497,6 +501,10 @@ TEST(Agents, ListReadAndWriteFiles) {
   read = parsed(page.call("read_file", file("notes", {{"offset", 4}, {"max_bytes", 2}})));
   EXPECT_EQ(read.at("content"), "Ä");
   EXPECT_EQ(read.at("truncated"), true);
+  read = parsed(page.call("read_file", file("notes", {{"max_bytes", 5}})));  // ends within the "Ä"
+  EXPECT_EQ(read.at("content"), "ein ");
+  EXPECT_EQ(read.at("bytes"), 4);
+  EXPECT_EQ(parsed(page.call("read_file", file("notes", {{"offset", 4}, {"max_bytes", 1}}))).at("bytes"), 1);
   EXPECT_EQ(parsed(page.call("read_file", file("notes", {{"offset", 20}}))).at("bytes"), 0);
   EXPECT_EQ(parsed(page.call("read_file", file("notes", {{"offset", UINT64_MAX}}))).at("bytes"), 0);
   EXPECT_EQ(page.call("read_file", file("missing")).text, "Could not open missing: No such file");

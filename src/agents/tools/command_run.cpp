@@ -70,8 +70,14 @@ Task<Result<ActionResult, RemoteFailure>> run_and_tell(wire::ssh::Connection& co
   std::string text = exit.status   ? fmt::format("exit_code: {}\n", *exit.status)
                      : exit.signal ? fmt::format("exit_signal: {}\n", signal_name(*exit.signal))
                                    : "exit_code: unknown\n";
-  bool lost = ended && !*ended && !exit.status && !exit.signal;
-  if (!ended)
+  bool has_exited = exit.status || exit.signal;
+  bool lost = ended && !*ended && !has_exited, timed_out = !ended && !has_exited;
+  if (!ended && has_exited)
+    text += fmt::format(
+        "output_open: the command has ended, but a program that it started in the background kept stdout or "
+        "stderr open, so vostel stopped reading after {} seconds; start such a program with >FILE 2>&1\n",
+        limit.count());
+  if (timed_out)
     text += fmt::format(
         "timed_out: stopped waiting after {} seconds; vostel asked the server to end the command, but it may "
         "still be running\n",
@@ -87,7 +93,7 @@ Task<Result<ActionResult, RemoteFailure>> run_and_tell(wire::ssh::Connection& co
 
   ActionResult result{{std::move(text), lost}};
   if (exit.status) result.exit_code = *exit.status;
-  if (!ended) result.message = "Timed out";
+  if (timed_out) result.message = "Timed out";
   if (lost) result.message = "The connection was lost";
   co_return result;
 }

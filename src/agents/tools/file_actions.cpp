@@ -45,6 +45,14 @@ Task<Result<size_t, Failure>> fill(wire::sftp::FileReader& file, std::span<uint8
   co_return filled;
 }
 
+/// Returns how much of a text to give to an agent, so that it doesn't end within a character. Otherwise the
+/// whole text would count as binary. What isn't text stays whole.
+size_t without_cut_character(ByteView bytes) {
+  for (size_t cut = 0; cut < std::min<size_t>(4, bytes.size()); ++cut)
+    if (is_utf8(bytes.first(bytes.size() - cut))) return bytes.size() - cut;
+  return bytes.size();
+}
+
 /// Returns the content of a file that isn't too large to be written back.
 Task<std::optional<Bytes>> read_old(wire::sftp::Client& client, std::string path) {
   auto found = co_await client.stat(path);
@@ -143,6 +151,7 @@ Task<ActionResult> FileActions::read(std::string path, uint64_t offset, uint64_t
   if (!filled) co_return failed("read", path, filled.error());
   bool truncated = *filled > cap;
   bytes.resize(std::min(*filled, cap));
+  if (truncated) bytes.resize(without_cut_character(bytes));
   bool is_text = is_utf8(bytes);
   json::object told{{"encoding", is_text ? "utf-8" : "base64"},
                     {"content", is_text ? as_text(bytes) : to_base64(bytes)},
