@@ -1,4 +1,4 @@
-import { readdirSync } from "node:fs"
+import { existsSync, mkdirSync, readdirSync, writeFileSync } from "node:fs"
 import { join } from "node:path"
 import { expect, test } from "vitest"
 
@@ -132,6 +132,9 @@ test.concurrent("with the maximum number of vaults, a forgotten one can be delet
   await app.press("New vault")
   await app.type("Name", "Second")
   await createVault(app)
+  const { path } = await app.run<{ path: string }>("return __VOSTEL__.invoke('session_log_folder')")
+  mkdirSync(path, { recursive: true })
+  writeFileSync(join(path, "web-1.log"), "what a host has shown")
   await lock(app)
   await app.press("New vault")
   await app.press("Create vault")
@@ -149,4 +152,5 @@ test.concurrent("with the maximum number of vaults, a forgotten one can be delet
   await app.press("Delete vault")
   await app.sees(/Choose a vault\s+First/)
   expect(await app.text()).not.toContain("Second")
+  expect(existsSync(path)).toBe(false)
 })

@@ -102,7 +102,12 @@ struct BackEnd::States {
         session_logs(executor, {events, settings::Settings(files.settings()), log_folders}),
         agent_port(executor) {
     key_manager.make_states_with(std::bind_front(&States::make_account_states, this));
-    key_manager.remove_files_with(std::bind_front(sessions::remove_edit_copies, edit_copies()));
+    key_manager.remove_files_with(
+        [copies = edit_copies(), data = surroundings.folders.data](auto& user_id) -> Result<void> {
+          auto removed = sessions::remove_edit_copies(copies, user_id);
+          TRY(sessions::remove_session_logs(data, user_id));
+          return removed;
+        });
     surroundings.notifications->on_chosen(
         [this, executor] { boost::asio::post(executor, [this] { windows.show_main_window(); }); });
   }

@@ -37,7 +37,7 @@ export function RemoveVault({ userId }: { userId: string }) {
     >
       <p className="quiet">
         This deletes its hosts, keys and passwords from this computer. You can get them back only from a
-        backup.
+        backup. Its session logs will be deleted too, except in a folder that you have chosen.
       </p>
       {unsaved.length > 0 && (
         <p>

@@ -48,12 +48,16 @@ Result<bool> check_log_folder_writable(const fs::path& folder) {
   return made->is_private;
 }
 
+fs::path default_folder(const fs::path& data_folder, const std::string& user_id) {
+  return data_folder / "session-logs" / crypto::sha256_hex(as_bytes(user_id)).substr(0, 16);
+}
+
 }  // namespace
 
 LogFolder::LogFolder(fs::path data_folder, const std::string& user_id, account::DeviceKeys keys)
     : data_(std::move(data_folder)), user_id_(user_id), keys_(std::move(keys)) {
   setting_path_ = account::account_file(data_ / "session-log-folder", user_id, ".bin");
-  default_ = data_ / "session-logs" / crypto::sha256_hex(as_bytes(user_id)).substr(0, 16);
+  default_ = default_folder(data_, user_id);
 }
 
 account::SealedFile LogFolder::setting() const {
@@ -117,6 +121,13 @@ Task<Result<LogFolder>> LogFolders::log_folder_context(std::string user_id) cons
   auto device_keys = co_await device_keys_.get();
   if (!device_keys) co_return fail("This device's keys are not ready.");
   co_return LogFolder(data_folder_, user_id, std::move(*device_keys));
+}
+
+Result<void> remove_session_logs(const fs::path& data_folder, const std::string& user_id) {
+  std::error_code error;
+  fs::remove_all(default_folder(data_folder, user_id), error);
+  if (error) return fail("Some session logs could not be deleted: " + error.message());
+  return {};
 }
 
 Result<void> validate_log_folder(const fs::path& path) {

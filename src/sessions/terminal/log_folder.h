@@ -58,6 +58,9 @@ class LogFolders {
   account::CachedDeviceKeys& device_keys_;
 };
 
+/// Deletes the account's session logs, except from a folder that the user has chosen.
+Result<void> remove_session_logs(const fs::path& data_folder, const std::string& user_id);
+
 /// Fails unless `path` is the full path of an existing folder.
 Result<void> validate_log_folder(const fs::path& path);
 
