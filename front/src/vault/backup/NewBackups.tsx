@@ -7,8 +7,9 @@ import { type NewPassword, NewPasswordFields, confirmedPassword } from "../../ui
 import { inFolder } from "../../ui/paths"
 import { Panel } from "../../ui/Panel"
 import { shared } from "../../ui/shared"
+import { plain } from "../../ui/text"
 import { backupFiles } from "../../start/backup"
-import { provingVault, vaultNow } from "../../start/store"
+import { provingVault, vaultName, vaultNow } from "../../start/store"
 import { notInBackups } from "./contents"
 import { backUp, loadBackups, useBackups, withContents } from "./daily"
 
@@ -80,7 +81,11 @@ export function AutomaticBackups({ userId, folder, close }: PanelProps & { folde
   )
 }
 
-const fileName = () => `vostel-${new Date().toLocaleDateString("sv")}.vostel-vault`
+/** Names the vault. Otherwise a backup would offer to replace another vault's from the same day. */
+function fileName() {
+  const name = plain(vaultName(vaultNow()!), 40).replaceAll("/", "-")
+  return `vostel-${name}-${new Date().toLocaleDateString("sv")}.vostel-vault`
+}
 
 /** The last backup that was saved to a file of the user's choice. */
 export const { use: useSaved, set: setSaved } = shared<{ at: number | null; path: string } | null>(
