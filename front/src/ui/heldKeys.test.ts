@@ -62,6 +62,9 @@ test("a second Enter doesn't follow the one that has answered a question", () =>
   answer()
   expect(taken("l")).toBe(false)
   expect(taken("Enter")).toBe(false) // runs what was typed since
+  notePress({ timeStamp: performance.now() } as MouseEvent)
+  ignoreSecondPress()
+  expect(taken("Enter")).toBe(false) // runs what was pasted with the mouse
 })
 
 test("held keys wait for the latest change of tab, and are discarded if it fails", async () => {

@@ -78,6 +78,7 @@ const keyboardNow = () => (document.activeElement ?? document.body) as HTMLEleme
 
 /** Must be the first listener for mouse presses, and for `blur` of the window. */
 export function notePress({ timeStamp }: Event) {
+  lastKey = ""
   presses = presses.filter(({ at }) => timeStamp - at < longest)
   presses.push({ at: timeStamp, place: changes ? null : keyboardNow() }) // not known until the change is complete
 }
@@ -94,6 +95,7 @@ export function countKey(event: KeyboardEvent) {
 
 /** Where the last key was pressed. */
 let struck: HTMLElement | null = null
+/** Empty if the mouse has been used since. */
 let lastKey = ""
 /** A key that is ignored if it's the next one. */
 let second = { key: "", until: 0 }
