@@ -234,12 +234,12 @@ int GtkDesk::run() {
     signals_.push_back(g_unix_signal_add(signal, asked_to_end, this));
   }
   g_main_loop_run(loop_);
-  clear_secret();
   // Done here instead of in the destructor, because open questions still own tasks of the back end.
   main_thread_->close();
   open_.clear();
   gdk_display_flush(gdk_display_get_default());  // otherwise, they would stay until the process has ended
   places_.save();
+  leave_clipboard();
   return exit_code_;
 }
 

@@ -83,6 +83,8 @@ class GtkDesk : public Desk {
   void load_icon();
   void allow_automation();
   void clear_secret();
+  /// Gives what was copied to the desktop's clipboard manager, since it would end with this process.
+  void leave_clipboard();
   /// Whether a page's process can be started now. If the engine tries in vain, it ends the whole program.
   bool has_room_for_page() const;
 

@@ -142,7 +142,10 @@ Task<std::string> GtkDesk::clipboard_text() {
 
 void GtkDesk::set_clipboard_text(SecureString text) {
   main_thread_->post([text = std::move(text)] {
-    if (auto* to = clipboard()) gtk_clipboard_set_text(to, text.view().data(), static_cast<int>(text.size()));
+    auto* to = clipboard();
+    if (!to) return;
+    gtk_clipboard_set_text(to, text.view().data(), static_cast<int>(text.size()));
+    gtk_clipboard_set_can_store(to, nullptr, 0);
   });
 }
 
@@ -186,6 +189,11 @@ void GtkDesk::take_back_secret() {
 
 void GtkDesk::clear_secret() {
   if (secret_on_clipboard_ && clipboard()) gtk_clipboard_clear(clipboard());
+}
+
+void GtkDesk::leave_clipboard() {
+  clear_secret();
+  if (clipboard()) gtk_clipboard_store(clipboard());
 }
 
 namespace {

@@ -7,6 +7,7 @@
 #include <signal.h>
 #include <sys/mount.h>
 #include <unistd.h>
+#include <xcb/xcb.h>
 
 #include <fstream>
 #include <sstream>
@@ -599,6 +600,53 @@ TEST(GtkDesk, RemovesASecretFromTheClipboard) {
     report(copied);
   )js");
   EXPECT_EQ(json::serialize(seen), R"(["words","","a text"])");
+}
+
+/// Plays the desktop's clipboard manager while a page copies something. Returns whether the program asks it
+/// to save that at its end.
+bool saves_what_is_copied(const char* command) {
+  std::unique_ptr<xcb_connection_t, decltype(&xcb_disconnect)> display(xcb_connect(nullptr, nullptr),
+                                                                       xcb_disconnect);
+  auto* to = display.get();
+  auto window = xcb_generate_id(to);
+  auto* screen = xcb_setup_roots_iterator(xcb_get_setup(to)).data;
+  xcb_create_window(to, 0, window, screen->root, 0, 0, 1, 1, 0, XCB_WINDOW_CLASS_INPUT_ONLY,
+                    screen->root_visual, 0, nullptr);
+  std::string_view name = "CLIPBOARD_MANAGER";
+  std::unique_ptr<xcb_intern_atom_reply_t, decltype(&free)> manager(
+      xcb_intern_atom_reply(to, xcb_intern_atom(to, false, uint16_t(name.size()), name.data()), nullptr),
+      free);
+  xcb_set_selection_owner(to, window, manager->atom, XCB_CURRENT_TIME);
+  xcb_flush(to);
+
+  std::atomic<bool> ended = false;
+  auto asked = std::async(std::launch::async, [&] {
+    for (; !ended; std::this_thread::sleep_for(std::chrono::milliseconds(10))) {
+      std::unique_ptr<xcb_generic_event_t, decltype(&free)> event(xcb_poll_for_event(to), free);
+      if (!event || (event->response_type & 0x7f) != XCB_SELECTION_REQUEST) continue;
+      auto& request = reinterpret_cast<xcb_selection_request_event_t&>(*event);
+      xcb_selection_notify_event_t done{.response_type = XCB_SELECTION_NOTIFY,
+                                        .time = request.time,
+                                        .requestor = request.requestor,
+                                        .selection = request.selection,
+                                        .target = request.target,
+                                        .property = request.property};
+      char message[32] = {};
+      std::memcpy(message, &done, sizeof done);
+      xcb_send_event(to, false, request.requestor, 0, message);
+      xcb_flush(to);
+      return true;
+    }
+    return false;
+  });
+  test::PageRun().run(fmt::format(R"js(await invoke("{}", {{ text: "a text" }}); report(1);)js", command));
+  ended = true;
+  return asked.get();
+}
+
+TEST(GtkDesk, LeavesCopiedTextsToTheClipboardManagerButNoSecrets) {
+  EXPECT_TRUE(saves_what_is_copied("clipboard-manager.write_text"));
+  EXPECT_FALSE(saves_what_is_copied("clipboard-manager.write_secret"));
 }
 
 TEST(GtkDesk, TellsScreenReadersWhatPagesAnnounce) {
