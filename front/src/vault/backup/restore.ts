@@ -20,6 +20,7 @@ import {
 import { updateHost } from "../hosts/changeHost"
 import { writingHostKey } from "../hosts/hostKeys"
 import { loadHosts, useHosts } from "../hosts/store"
+import { group } from "../hosts/tree"
 import { loadKeys, useKeys } from "../keys/store"
 
 export interface OpenBackup extends BackupImport {
@@ -94,30 +95,35 @@ async function findKnown({ entries, folders }: BackupImport) {
   if (!left.size) return known
   const found = await Promise.all(entries.map(async (entry) => ({ entry, found: await inspect(entry) })))
   const theirs = found.flatMap(({ entry, found }) => (found ? { ...itemOf(found), entry } : []))
-  /** Each of the vault's items matches only one in the backup. */
-  const match = (isSame: (ours: Item, their: Item, isInPlace: boolean) => boolean) => {
+  /** Each of the vault's items matches only one in the backup, which is equal in `by`. */
+  const match = (
+    by: "sign" | "createdAt",
+    isSame: (ours: Item, their: Item, isInPlace: boolean) => boolean,
+  ) => {
+    const groups = group(left, (item) => item[by])
     for (const { entry, ...their } of theirs) {
       if (known.has(entry.id)) continue
       const place = entry.folderId ? known.get(entry.folderId) : null
-      const same = [...left].find((ours) => isSame(ours, their, ours.host?.folderId === place))
+      const same = groups
+        .get(their[by])
+        ?.find((ours) => left.has(ours) && isSame(ours, their, ours.host?.folderId === place))
       if (same && left.delete(same)) known.set(entry.id, same.id)
     }
   }
   // The user may have several hosts with the same name and address, for different customers. Hosts keep the time of
   // their creation, also when they are renamed, moved or restored.
-  const areAlike = (ours: Item, their: Item) => ours.createdAt === their.createdAt && ours.sign === their.sign
-  match((ours, their, isInPlace) => isInPlace && areAlike(ours, their))
-  match(areAlike)
+  match("sign", (ours, their, isInPlace) => isInPlace && ours.createdAt === their.createdAt)
+  match("sign", (ours, their) => ours.createdAt === their.createdAt)
   // Hosts that were imported together share that time, so a part of their name and address doesn't identify them.
   const times = theirs.flatMap(({ host, createdAt }) => (host ? createdAt : []))
   match(
+    "createdAt",
     (ours, { host, createdAt }) =>
       !!host &&
-      ours.createdAt === createdAt &&
       times.indexOf(createdAt) === times.lastIndexOf(createdAt) &&
       (ours.host?.name === host.name || ours.host?.host === host.host),
   )
-  match((ours, their, isInPlace) => (isInPlace || !their.host) && ours.sign === their.sign)
+  match("sign", (_, their, isInPlace) => isInPlace || !their.host)
   return known
 }
 

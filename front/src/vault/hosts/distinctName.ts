@@ -1,14 +1,27 @@
 import { changeTab, useWorkspace } from "../../workspace/workspace"
 import { addressOf } from "./search"
 import { type Host, useHosts } from "./store"
-import { pathOf } from "./tree"
+import { group, pathOf } from "./tree"
+
+/** The hosts with each name, by the map of all hosts, which is a new one after each change. Lists name thousands. */
+const byNames = new WeakMap<ReadonlyMap<string, Host>, ReadonlyMap<string, Host[]>>()
+
+function hostsNamed(name: string, hosts: ReadonlyMap<string, Host>) {
+  if (!byNames.has(hosts))
+    byNames.set(
+      hosts,
+      group(hosts.values(), (host) => host.name),
+    )
+  return byNames.get(hosts)!.get(name)!
+}
 
 /** Names a host on its own. If others have the same name, its folder tells them apart, or that folder's path, or else the
  *  host's address. */
 export function distinctName(id: string | null, { hosts, folders } = useHosts.getState()) {
   const host = hosts.get(id ?? "")
-  const others = [...hosts.values()].filter((other) => other !== host && other.name === host?.name)
-  if (!host || !others.length) return host?.name
+  if (!host) return undefined
+  const others = hostsNamed(host.name, hosts).filter((other) => other !== host)
+  if (!others.length) return host.name
   const namesOf = ({ folderId }: Host) => pathOf(folderId, folders).map(({ name }) => name)
   const folderOf = (host: Host) => namesOf(host)[0]
   const wholePathOf = (host: Host) => namesOf(host).reverse().join("/")

@@ -54,8 +54,9 @@ export function pathOf(id: string | null | undefined, folders: ReadonlyMap<strin
 export const isInside = (id: string, outer: string, folders: ReadonlyMap<string, Folder>) =>
   pathOf(folders.get(id)?.parentId, folders).some((folder) => folder.id === outer)
 
-function group<T>(items: Iterable<T>, key: (item: T) => string | null): Map<string | null, T[]> {
-  const groups = new Map<string | null, T[]>()
+/** Groups items by what `key` returns for them. */
+export function group<Item, Key>(items: Iterable<Item>, key: (item: Item) => Key): Map<Key, Item[]> {
+  const groups = new Map<Key, Item[]>()
   for (const item of items) {
     const group = groups.get(key(item))
     if (group) group.push(item)
