@@ -1,10 +1,10 @@
 import type { SessionTab } from "../../backend"
 import { Question } from "../../ui/Question"
 import { closeQuestion, openQuestion } from "../../ui/questions"
-import { useAnswer } from "../../ui/useAnswer"
+import { useDraft } from "../../ui/useDraft"
 import { connectAsOf } from "../connecting/connectAs"
 import { ForwardFields, useTakenPorts } from "./ForwardFields"
-import { type ForwardDraft, blankForward, specOf } from "./draft"
+import { blankForward, specOf } from "./draft"
 import { start } from "./start"
 import { useForwards } from "./store"
 
@@ -16,8 +16,7 @@ interface TerminalForwardProps {
 /** Adds a forward that ends with its terminal, and isn't saved with the host. */
 function TerminalForward({ tab, close }: TerminalForwardProps) {
   const { id, title, hostId, sshSessionId } = tab
-  const [draft, setDraft] = useAnswer("draft", blankForward)
-  const change = (change: Partial<ForwardDraft>) => setDraft((draft) => ({ ...draft, ...change }))
+  const { draft, change } = useDraft(blankForward)
   const taken = useTakenPorts()
   const running = useForwards(({ tunnels }) => tunnels.find((tunnel) => tunnel.hostId === hostId)?.forwards)
 

@@ -80,7 +80,7 @@ export function linesOf(hosts: ReadonlyMap<string, Host>, { tunnels, refusals }:
 
 function wayTo({ id }: Host, hosts: ReadonlyMap<string, Host>) {
   const names = jumpHostsOf(id, hosts).map((id) => plain(distinctName(id) ?? "deleted host"))
-  return names.length ? `through ${names.join(", ")}` : ""
+  return names.length ? `via ${names.join(", ")}` : ""
 }
 
 function linesIn({ hostId, name, kept, tunnel, way }: Group, refusals: Running["refusals"]): Line[] {
