@@ -88,6 +88,7 @@ test("Screen readers are told what changes, and how the focused field is called"
   await app.press("web-1")
   await app.sees("web-1")
   await app.strike("x")
+  expect(await app.run("return document.querySelectorAll('.field-label').length")).toBe(1)
   await app.run(`
     const [tab] = Object.values((await __VOSTEL__.invoke("session_get_state")).tabs).filter(({ title }) => title === "web-1")
     standIn.print(tab.sshSessionId, "3 packages can be upgraded\\r\\n")`)

@@ -240,5 +240,5 @@ test.concurrent("what was entered in a question is still there after a look at a
   await app.sees("New host")
   await app.strike([keys.alt, "2"])
   await app.sees("Permissions for notes.txt")
-  expect(await app.run(`return document.querySelector("[aria-label='${field}']").value`)).toBe("75")
+  expect(await app.run(`return document.querySelector("input[aria-label='${field}']").value`)).toBe("75")
 })

@@ -53,11 +53,16 @@ const watcher =
 /** The types of fields for which Orca looks for a label. */
 const fields = "input, textarea, select, [role=textbox]"
 
+/** Takes the last label away. A field that leaves the page with the focus gets no event. */
+let removeLabel = () => {}
+
 /** Gives the field that has the focus a label that is an element of its own. Without one, Orca looks for texts around the
  *  field, and the web view crashes when it's asked for their lines. */
 function labelField({ target }: FocusEvent) {
   const field = target as HTMLInputElement
-  if (!field.matches(fields) || field.hasAttribute("aria-labelledby")) return
+  if (field.hasAttribute("aria-labelledby")) return
+  removeLabel()
+  if (!field.matches(fields)) return
   const around = field.labels?.[0]
   const label = document.createElement("i") // a new one each time: screen readers remember the name of the old one
   label.className = "field-label"
@@ -66,11 +71,11 @@ function labelField({ target }: FocusEvent) {
   label.ariaLabel = field.ariaLabel ?? (around?.querySelector("span") ?? around)?.textContent ?? ""
   document.body.prepend(label)
   field.setAttribute("aria-labelledby", label.id)
-  const remove = () => {
+  removeLabel = () => {
     field.removeAttribute("aria-labelledby")
     label.remove()
   }
-  field.addEventListener("blur", remove, { once: true })
+  field.addEventListener("blur", removeLabel, { once: true })
 }
 
 /** Announces changes to screen readers, which the web view doesn't do. It begins as soon as one is running. */
