@@ -101,21 +101,29 @@ test("a host found by typing stays chosen after Escape, and Delete at the end of
   await app.sees("Its saved password will be deleted, too.")
 })
 
-test("an address typed just before a click on another field is complete", async () => {
+test("what is typed just before a click on another field or button is complete", async () => {
   await using app = await App.start()
   await createVault(app)
   await app.press("New host")
   const fields = () =>
     app.run("return [...document.querySelectorAll('.panel input')].map(({ value }) => value)")
-  const [x, y] = await app.run<[number, number]>(`
-    const { x, y } = document.querySelector(".panel input[type=password]").getBoundingClientRect()
-    return [screenX + x + 20, screenY + y + 10]
+  const places = await app.run<[number, number][]>(`
+    const places = ["input[type=password]", "[placeholder='Same as address']", ".main"]
+    return places.map((place) => {
+      const { x, y } = document.querySelector(".panel " + place).getBoundingClientRect()
+      return [screenX + x + 20, screenY + y + 10]
+    })
   `)
+  const [password, name, connect] = places.map((place) => ["mousemove", ...place, "click", 1])
   // Keys wait until the page has processed the previous one; clicks don't. So keep the page busy.
   await app.run("setInterval(() => { for (const end = performance.now() + 50; performance.now() < end; ); })")
   app.xdotool("type", "--delay", 10, "alice@web-1:2291")
-  app.xdotool("mousemove", x, y, "click", 1, "type", "--delay", 10, "secret")
+  app.xdotool(...password!, "type", "--delay", 10, "secret")
   await expect
     .poll(fields, { timeout: 40_000 })
     .toEqual(expect.arrayContaining(["web-1", "alice", "2291", "secret"]))
+
+  app.xdotool(...name!, "type", "--delay", 10, "the first of all")
+  app.xdotool(...connect!)
+  await app.sees("the first of all")
 })
