@@ -1,6 +1,14 @@
 import { expect, test, vi } from "vitest"
 
-import { countKey, holdKey, holdKeys, ignoreSecondPress, notePress, overtakenKeys } from "./heldKeys"
+import {
+  countKey,
+  holdKey,
+  holdKeys,
+  ignoreSecondPress,
+  notePress,
+  noteReturn,
+  overtakenKeys,
+} from "./heldKeys"
 import { followPointer } from "./pointer"
 
 class Stroke extends Event {
@@ -37,6 +45,22 @@ test("a key that is held down doesn't go on in what it has opened, unless it mov
     vi.stubGlobal("document", { activeElement: {} })
     expect(taken(key, true), key).toBe(stays)
   }
+})
+
+test("the next press of a key that was released in another window is no repetition", () => {
+  vi.stubGlobal("document", { activeElement: {} })
+  const repeats = (timeStamp: number) => {
+    const ignored = { preventDefault() {}, stopImmediatePropagation() {} }
+    const event = { key: "Enter", repeat: true, isTrusted: true, timeStamp, ...ignored }
+    holdKey(event as unknown as KeyboardEvent)
+    return event.repeat
+  }
+  noteReturn({ timeStamp: 1e9 } as Event)
+  expect(repeats(1e9 + 2000)).toBe(false)
+  expect(repeats(1e9 + 2030)).toBe(true)
+  noteReturn({ timeStamp: 2e9 } as Event)
+  expect(repeats(2e9 + 30)).toBe(true) // has been held down all the time
+  expect(repeats(2e9 + 2000)).toBe(true)
 })
 
 test("a second Enter doesn't follow the one that has answered a question", () => {

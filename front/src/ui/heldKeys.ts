@@ -111,8 +111,16 @@ const moving = /^(Tab|Arrow|Page|Home|End)/
 const isPast = ({ key, repeat, ctrlKey, altKey }: KeyboardEvent) =>
   repeat && !ctrlKey && !altKey && !moving.test(key) && (changes > 0 || struck !== keyboardNow())
 
+/** When the window got the focus, if no key has been pressed since. */
+let returned = Infinity
+export const noteReturn = ({ timeStamp }: Event) => (returned = timeStamp)
+
 /** Must be the next listener after `countKey`. */
 export function holdKey(event: KeyboardEvent) {
+  // If a key was released in another window, the web view takes its next press for a repetition. Real ones follow sooner.
+  if (event.repeat && event.timeStamp > returned + surprise)
+    Object.defineProperty(event, "repeat", { value: false })
+  returned = Infinity
   if (!event.isTrusted || (event.key === "Escape" && takesEscape())) return
   const isSecond = event.key === second.key && event.timeStamp < second.until
   if (!event.repeat) {

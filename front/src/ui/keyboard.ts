@@ -4,7 +4,7 @@
 import { type KeyboardEvent, useEffect, useRef } from "react"
 
 import { completeKeyCodes } from "./foreignKeys"
-import { countKey, holdFocus, holdKey, holdRelease, notePress, untilKeysArrive } from "./heldKeys"
+import { countKey, holdFocus, holdKey, holdRelease, notePress, noteReturn, untilKeysArrive } from "./heldKeys"
 
 /** Attributes for the element that gets the focus when nothing else has it. If several are visible, the last one gets
  *  it. */
@@ -93,6 +93,7 @@ export function watchKeyboard() {
   window.addEventListener("keyup", holdRelease, true)
   window.addEventListener("mousedown", notePress, true)
   window.addEventListener("blur", notePress) // elements' own don't bubble
+  window.addEventListener("focus", noteReturn)
   for (const type of ["focus", "focusin", "blur", "focusout"] as const)
     window.addEventListener(type, holdFocus, true)
   window.addEventListener(
