@@ -147,6 +147,8 @@ export class Screen {
     if (!this.element.isConnected) return
     if (!this.terminal.element) {
       this.terminal.open(this.element)
+      // They would leave the page with the terminal, and the web view keeps 1 MB for each such change.
+      document.head.append(...this.terminal.element!.querySelectorAll("style"))
       combineColours(this.terminal)
       contrastText(this.terminal)
       drawRarely(this.terminal, () => this.pauseBetweenFrames())
