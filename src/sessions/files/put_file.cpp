@@ -267,14 +267,20 @@ Task<Filled> write_over(Files& files, const NewFile& file, Unfinished* sibling, 
   auto source = CO_TRY(at(Step::open, co_await file.content()));
   // Otherwise, a lost connection would leave neither version.
   if (file.from_host && !old && !sibling) source = CO_TRY(co_await fetch(file, *source, progress));
-  auto sink = CO_TRY(at(Step::create, co_await files.overwrite(file.path)));
-  co_await change_permissions(files, file.path, *sink, file.replaces->permissions);
   if (sibling) {
     CO_TRY(at(Step::place, co_await secure(files, file.sibling)));
     co_await rt::asio::this_coro::reset_cancellation_state();
     sibling->keep();
   }
   progress.in_place = sibling ? InPlace::beside_complete_copy : InPlace::yes;
+  auto opened = at(Step::create, co_await files.overwrite(file.path));  // some hosts empty it
+  if (!opened && opened.error().cause.is_answer()) {
+    progress.in_place = InPlace::no;
+    if (sibling) (void)co_await files.remove(complete_copy(file.sibling));
+  }
+  if (!opened) opened.error().cause.reason += describe_damage(progress, file.sibling);
+  auto sink = CO_TRY(std::move(opened));
+  co_await change_permissions(files, file.path, *sink, file.replaces->permissions);
   auto done = co_await pour(file, *source, *sink, progress);
   if (done)
     if (auto closed = at(Step::close, co_await sink->close()); !closed)

@@ -384,7 +384,7 @@ TEST_F(TransferTest, KeepsAFileInPlaceUnlessTheNewOneArrives) {
 }
 
 /// A file that is a mount point.
-struct MountPoint final : LocalFiles {
+struct MountPoint : LocalFiles {
   Task<FileResult<void>> replace(std::string, std::string) override {
     co_return std::unexpected(FileFailure{FileFailure::Kind::refused, "Device or resource busy"});
   }
@@ -400,6 +400,23 @@ TEST_F(TransferTest, LeavesNoFileHalfOverwrittenWhilePaused) {
   must(queue.pause(id));
   EXPECT_EQ(finished(id).status, completed);
   EXPECT_TRUE(read_text(there("dump")) == read_text(here("dump")));
+}
+
+/// A mount point on a host that empties a file to overwrite it, and whose folder lets nothing be renamed.
+struct EmptiedFirst final : MountPoint {
+  Task<FileResult<std::unique_ptr<Sink>>> overwrite(std::string path) override {
+    fs::resize_file(path, 0);
+    return LocalFiles::overwrite(std::move(path));
+  }
+  Task<FileResult<void>> rename(std::string, std::string) override {
+    co_return std::unexpected(FileFailure{FileFailure::Kind::refused, "Permission denied"});
+  }
+};
+
+TEST_F(TransferTest, EmptiesNoFileBeforeTheNewVersionIsSafe) {
+  write_text(here("file"), "old");
+  EXPECT_FALSE(with_files(write_text_file(std::make_shared<EmptiedFirst>(), here("file"), "new", {})));
+  EXPECT_EQ(read_text(here("file")), "old");
 }
 
 TEST_F(TransferTest, GivesAFileThatIsOverwrittenInPlaceItsNewPermissions) {
