@@ -70,9 +70,16 @@ Task<Result<void>> Terminal::send(SecretBytes data) {
     typed_.notify_all();
   }
   // Part of a bracketed paste would leave the shell waiting for its end.
-  bool may_stop = data.size() > longest_typed && !as_text(data).starts_with(paste_begins);
-  return in_turn([data = std::move(data)](wire::ssh::Channel& shell) { return shell.write(data); },
-                 "Failed to write data to SSH channel", may_stop ? pasting_ : closed_);
+  bool is_bracketed = as_text(data).starts_with(paste_begins);
+  bool is_long = data.size() > longest_typed && !is_bracketed;
+  pastes_ += is_long;
+  // An Enter that was typed after a long text must not run the part of it that the host has taken.
+  bool may_stop = pastes_ > 0 && !is_bracketed;
+  auto sent =
+      co_await in_turn([data = std::move(data)](wire::ssh::Channel& shell) { return shell.write(data); },
+                       "Failed to write data to SSH channel", may_stop ? pasting_ : closed_);
+  pastes_ -= is_long;
+  co_return sent;
 }
 
 Task<> Terminal::doubts() {

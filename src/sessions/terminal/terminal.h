@@ -118,6 +118,7 @@ class Terminal final : public Session {
   uint32_t columns_, rows_;
   std::optional<std::chrono::steady_clock::time_point> last_key_;
   uint64_t inputs_ = 0, responses_ = 0;
+  int pastes_ = 0;      ///< long texts that the host hasn't taken yet
   rt::Cancel pasting_;  ///< cancelled by Ctrl+C
   rt::Cancel closed_;
 };

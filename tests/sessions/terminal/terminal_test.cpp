@@ -207,8 +207,10 @@ TEST_F(Terminals, DiscardWhatTheHostHasntTakenWhenTheUserInterruptsIt) {
   read_until("s1", "ready\r\n");
   server.freeze();
   auto paste = type("s1", std::string(3 << 20, '\n'));
+  auto enter = type("s1", "\r");
   type("s1", "\x03");
-  EXPECT_THAT(backend.wait(paste).error().text, HasSubstr("Ctrl+C"));
+  for (auto& discarded : {paste, enter})
+    EXPECT_THAT(backend.wait(discarded).error().text, HasSubstr("Ctrl+C"));
 }
 
 TEST_F(Terminals, ShowThatTheirHostDoesntRespondUntilItDoes) {
