@@ -139,3 +139,22 @@ test.concurrent("changes saved in a program are uploaded, unless the host's file
   await app.press("Replace")
   await holds("one two three")
 })
+
+test.concurrent("an answer for a whole folder selects none of its other conflicts", async () => {
+  await using server = await Sshd.start()
+  await using app = await App.start()
+  for (const folder of [server.folder, app.home]) {
+    mkdirSync(join(folder, "logs"))
+    for (const name of ["a", "b", "c"]) writeFileSync(join(folder, "logs", name), "")
+  }
+  await openFiles(app, server, server.folder)
+  await app.sees(/logs[^]*logs/)
+  await app.strike("logs", keys.f5)
+  await app.sees("3 conflicts")
+  await app.strike([keys.control, "j"])
+  await app.sees("Apply to the whole folder")
+  await app.strike(keys.tab, " ", keys.tab, keys.enter) // "Replace"
+  await app.sees("Copied to this computer")
+  await app.strike(keys.escape) // from the folder, which stays selected
+  expect(await app.text()).not.toContain("Clear finished")
+})

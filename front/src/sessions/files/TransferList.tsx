@@ -64,17 +64,18 @@ export function TransferList({ pane, sessionId, host, chosen, choose, inUse, clo
   // If a conflict is selected, its buttons already have the focus.
   useEffect(() => void (document.activeElement?.closest(".transfer-list") || giveKeyboard()), [])
 
-  /** Returns the conflicts of single files that are copied in the same direction. */
-  const alike = ({ direction }: TransferJob) =>
+  /** Returns the conflicts in the same folder, or those of single files that are copied in the same direction. */
+  const alike = ({ direction, parentBatchId }: TransferJob) =>
     [...tally.asking.values()].flatMap(({ job }) =>
-      !job.parentBatchId && job.direction === direction ? job.jobId : [],
+      job.parentBatchId === parentBatchId && job.direction === direction ? job.jobId : [],
     )
   /** Answers a conflict and selects the next one. After the last one, its file or folder stays selected. */
   const answerWith = (job: TransferJob) => (policy: ConflictPolicy, all: boolean) =>
     run(async () => {
       const { jobId, parentBatchId } = job
-      const answered = all && !parentBatchId ? alike(job) : [jobId]
-      await Promise.all(answered.map((id) => answer(id, policy, all && !!parentBatchId)))
+      const answered = all ? alike(job) : [jobId]
+      if (parentBatchId) await answer(jobId, policy, all)
+      else await Promise.all(answered.map((id) => answer(id, policy, false)))
       giveKeyboard()
       choose([...tally.asking.keys()].find((id) => !answered.includes(id)) ?? parentBatchId ?? jobId)
     })
