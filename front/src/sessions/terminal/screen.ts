@@ -257,6 +257,7 @@ export class Screen {
 
   /** Shows whether the terminal also receives what is typed in other panes. */
   showTypedTo(typedTo: boolean) {
+    if (typedTo === this.typedTo) return // the library would write all its styles anew, which costs 1 MB each time
     this.typedTo = typedTo
     this.terminal.options.cursorInactiveStyle = typedTo ? "block" : "outline"
     this.colour(currentPalette())
