@@ -11,9 +11,6 @@ import { lossesWith, savesIn } from "./tabActions"
 /** In milliseconds. After that, a file whose save is under way counts as unsaved: its host may never respond. */
 const patience = 5000
 
-const unsaved = () =>
-  Object.values(useWorkspace.getState().tabs).flatMap(({ id, unsaved }) => (unsaved ? id : []))
-
 /** Locks the vault, which closes all sessions. */
 export async function lockVault() {
   const saves = savesIn(Object.values(useWorkspace.getState().tabs))
@@ -26,10 +23,10 @@ export async function lockVault() {
   const sessions = tabs.filter((tab) => tab.status === "connected" && tab.hostId).length
   const forwards = useForwards.getState().tunnels.flatMap(({ forwards }) => forwards).length
   const open = countedAll([sessions, "session"], [forwards, "port forward"])
-  const told = unsaved()
-  const losses = [...(open ? [`${open} will be closed.`] : []), ...(await lossesWith())]
+  const told = await lossesWith()
+  const losses = [...(open ? [`${open} will be closed.`] : []), ...told]
   if (losses.length && !(await ask({ title: "Lock vault?", text: losses.join(" "), yes: "Lock" }))) return
   // The user may have gone on working in another window while the question was open.
-  if (unsaved().some((id) => !told.includes(id))) return lockVault()
+  if ((await lossesWith()).some((loss) => !told.includes(loss))) return lockVault()
   await holdKeys(lock())
 }

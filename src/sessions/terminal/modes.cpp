@@ -67,7 +67,7 @@ bool TerminalModes::program_runs() const {
          });
 }
 
-bool TerminalModes::know_shell() const { return switched_.contains(bracketed_paste); }
+bool TerminalModes::know_prompts() const { return switched_.contains(bracketed_paste); }
 
 namespace {
 std::string set_mode(int mode, bool on) { return fmt::format("\x1b[?{}{}", mode, on ? 'h' : 'l'); }

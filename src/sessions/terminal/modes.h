@@ -25,7 +25,7 @@ class TerminalModes {
   /// Shells turn that on while they wait for a command, and off when they run one.
   bool program_runs() const;
   /// Whether the shell uses bracketed paste, as far as it has printed anything.
-  bool know_shell() const;
+  bool know_prompts() const;
 
   /// Returns the sequences that set a new terminal to the same modes.
   std::string sequences() const;

@@ -107,7 +107,7 @@ bool Terminal::was_typed_into(std::chrono::steady_clock::duration time) const {
 
 bool Terminal::runs_program() const {
   auto& modes = history_.modes();
-  return modes.program_runs() || prompt_.in_transaction() || (!modes.know_shell() && prompt_.is_awaited());
+  return modes.program_runs() || prompt_.in_transaction() || (!modes.know_prompts() && prompt_.is_awaited());
 }
 
 Task<Result<void>> Terminal::resize(uint32_t columns, uint32_t rows) {

@@ -71,8 +71,8 @@ class Terminal final : public Session {
   /// Input and size changes reach the shell in the order of the calls. The errors don't say yet what was
   /// tried.
   Task<Result<void>> write(SecretBytes data);
-  /// The same for what a page sends: keys, and responses of its screen. Ctrl+C also
-  /// discards what the host hasn't taken yet of a long text: some devices need minutes for it.
+  /// The same for what a page sends: keys, and responses of its screen. Ctrl+C also discards what the host
+  /// hasn't taken yet of a long text: some devices need minutes for it.
   Task<Result<void>> type(SecretBytes data);
   /// How often anyone has written or typed text.
   uint64_t inputs() const { return inputs_; }

@@ -58,7 +58,11 @@ Task<Result<std::shared_ptr<Terminal>>> open_terminal(const update::MandatoryGat
     auto connection = CO_TRY(co_await connector.open(input, connect::Purpose::terminal, asker));
     auto shell = co_await asker.run(connect::open_pty_shell(connection->ssh(), columns, rows, with_locale));
     if (!shell) co_return cancelled(asker);
-    if (with_locale && !connection->is_tolerant() && co_await has_hung_up(*shell)) continue;
+    if (with_locale && !connection->is_tolerant()) {
+      auto hung_up = co_await asker.run(has_hung_up(*shell));
+      if (!hung_up) co_return cancelled(asker);
+      if (*hung_up) continue;
+    }
     if (!*shell) {
       auto error = shell->error().with_causes();
       log.error("[SSH] No shell: {}", error);
