@@ -92,11 +92,7 @@ export class App {
   /** Replaces the text in the field with this label. */
   async type(label: string, text: string) {
     const field = await this.find(named(label, "self::input or self::textarea"))
-    // The driver's own command doesn't tell the page, which may then restore the old text at any time.
-    const clear = `
-      Object.getOwnPropertyDescriptor(Object.getPrototypeOf(args[0]), "value").set.call(args[0], "")
-      args[0].dispatchEvent(new Event("input", { bubbles: true }))`
-    await this.run(clear, { [elementKey]: field })
+    await this.command("POST", `/element/${field}/clear`, {})
     await this.command("POST", `/element/${field}/value`, { text })
   }
 

@@ -235,7 +235,9 @@ test.concurrent("what was entered in a question is still there after a look at a
   const field = "Permissions as an octal number"
   await app.sees("Permissions for notes.txt")
   app.xdotool("sleep", 0.6) // questions ignore keys at first
-  await app.type(field, "75")
+  // As a user replaces it: the driver's own command doesn't tell the page, which may restore the old text meanwhile.
+  await app.run(`document.querySelector("input[aria-label='${field}']").select()`)
+  await app.strike("75")
   await app.press("Home")
   await app.sees("New host")
   await app.strike([keys.alt, "2"])
