@@ -12,6 +12,23 @@ import { readBackup, restore } from "./restore"
 const open = () => readBackup("me", "a file", "a password")
 const names = () => [...useHosts.getState().hosts.values()].map(({ name }) => name)
 
+/** Makes this the backup that is opened next. */
+function offer(backup: object) {
+  const answer = bridge.invoke
+  vi.spyOn(bridge, "invoke").mockImplementation((command, args) =>
+    command === "vault_backup_import" ? Promise.resolve(structuredClone(backup)) : answer(command, args),
+  )
+}
+
+/** The same with a backup of these entries, which gives them new ids. */
+async function offerCopy(ids: ReadonlyMap<string, string>) {
+  const renew = (text: string) => [...ids].reduce((text, [id, renewed]) => text.replaceAll(id, renewed), text)
+  const { entries } = await vaultContents("me")
+  const backup = JSON.parse(renew(JSON.stringify({ entries, folders: [], fingerprints: [] })))
+  backup.entries = backup.entries.filter(({ id }: { id: string }) => [...ids.values()].includes(id))
+  offer(backup)
+}
+
 test("a restore skips items that the vault already has, and links the others to them", async () => {
   await loadHosts("me")
   await loadKeys("me")
@@ -58,10 +75,7 @@ test("a restore brings back a deleted host that another one resembles", async ()
   const [folder, host] = [backup.folders[0]!, backup.entries.find(({ kind }) => kind === "host")!]
   backup.folders.push({ ...folder, id: "second", name: "Second customer" })
   backup.entries.push({ ...host, id: "twin", folderId: "second" })
-  const answer = bridge.invoke
-  vi.spyOn(bridge, "invoke").mockImplementation((command, args) =>
-    command === "vault_backup_import" ? Promise.resolve(structuredClone(backup)) : answer(command, args),
-  )
+  offer(backup)
   await restore("me", await open(), true)
   const [first] = useHosts.getState().hosts.values()
   await deleteHosts([first!.id])
@@ -91,16 +105,8 @@ test("hosts and identities use a deleted key or jump host again once it's restor
     jumpHostIds: [other, jump],
   })
 
-  // Backups give all entries new ids.
   const ids = new Map([key, identity, jump, other, host].map((id) => [id, `${id} in the backup`]))
-  const renew = (text: string) => [...ids].reduce((text, [id, renewed]) => text.replaceAll(id, renewed), text)
-  const { entries } = await vaultContents("me")
-  const backup = JSON.parse(renew(JSON.stringify({ entries, folders: [], fingerprints: [] })))
-  backup.entries = backup.entries.filter(({ id }: { id: string }) => [...ids.values()].includes(id))
-  const answer = bridge.invoke
-  vi.spyOn(bridge, "invoke").mockImplementation((command, args) =>
-    command === "vault_backup_import" ? Promise.resolve(structuredClone(backup)) : answer(command, args),
-  )
+  await offerCopy(ids)
   await deleteHosts([jump])
   await deleteKey(key)
   await restore("me", await open(), true)
@@ -127,14 +133,7 @@ test("a restore tells customers' equal hosts apart after one was moved, and know
   await pause()
   const app = await saveHost(null, { ...way, name: "app", host: "10.0.0.7", jumpHostIds: [a] })
   const ids = new Map([a, b, c, app].map((id) => [id, `${id} in the backup`]))
-  const renew = (text: string) => [...ids].reduce((text, [id, renewed]) => text.replaceAll(id, renewed), text)
-  const { entries } = await vaultContents("me")
-  const backup = JSON.parse(renew(JSON.stringify({ entries, folders: [], fingerprints: [] })))
-  backup.entries = backup.entries.filter(({ id }: { id: string }) => [...ids.values()].includes(id))
-  const answer = bridge.invoke
-  vi.spyOn(bridge, "invoke").mockImplementation((command, args) =>
-    command === "vault_backup_import" ? Promise.resolve(structuredClone(backup)) : answer(command, args),
-  )
+  await offerCopy(ids)
   await saveHost(c, { ...way, name: "new", host: "10.0.0.3" })
   await duplicateHost(app)
   await deleteHosts([a, app])
@@ -175,10 +174,7 @@ test("a restore brings back a deleted host whose address one that was imported w
     folders: [],
     fingerprints: [],
   }
-  const answer = bridge.invoke
-  vi.spyOn(bridge, "invoke").mockImplementation((command, args) =>
-    command === "vault_backup_import" ? Promise.resolve(structuredClone(backup)) : answer(command, args),
-  )
+  offer(backup)
   await saveHost("deploy", { ...deploy, name: "renamed" })
   await deleteHosts(["root"])
   await restore("me", await open(), true)
