@@ -145,12 +145,17 @@ test.concurrent("after a flood of output, the last 10,000 lines are in the scrol
   })
 })
 
-test.concurrent("a selected word isn't copied any more once its line has left the scroll-back", async () => {
+test.concurrent.each([
+  ["its line has left the scroll-back", "seq 20000", /^20000$/m],
+  ["a program has replaced it", "printf '\\e[Aworthless\\n'", /^worthless$/m],
+])("a selected word isn't copied any more once %s", async (_, command, output) => {
   await using server = await Sshd.start()
   await using app = await App.start()
   await openTerminal(app, server)
   const signal = join(server.folder, "go-on")
-  await app.strike(`clear; echo precious; until [ -e ${signal} ]; do sleep .1; done; seq 20000`, [keys.enter])
+  await app.strike(`clear; echo precious; until [ -e ${signal} ]; do sleep .1; done; ${command}`, [
+    keys.enter,
+  ])
   await app.sees(/^precious$/m)
   const [x, y] = await app.run<[number, number]>(`
     const lines = [...document.querySelectorAll(".xterm-rows > div")]
@@ -163,7 +168,7 @@ test.concurrent("a selected word isn't copied any more once its line has left th
     return { done: state === "precious", state }
   })
   writeFileSync(signal, "")
-  await app.sees(/^20000$/m)
+  await app.sees(output)
   await app.strike([keys.control, keys.shift, "c"])
   expect(await copied()).toBe("precious")
 })

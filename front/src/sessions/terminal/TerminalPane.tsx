@@ -44,6 +44,7 @@ export function TerminalPane(props: PaneProps) {
   useEffect(() => screenOf(id).showTypedTo(typedTo), [id, typedTo])
 
   const copy = (text: string) => call("clipboard-manager.write_text", { text })
+  const copying = (text: string) => !!text && { label: "Copy", keys: "Ctrl+Shift+C", act: () => copy(text) }
   const paste = async () => pasteInto(id, await call("clipboard-manager.read_text"))
   const aboutLink = (link: string): Actions => [
     mayOpen(link) && { label: "Open link", act: () => openLink(link) },
@@ -53,11 +54,7 @@ export function TerminalPane(props: PaneProps) {
     aboutLink(screenOf(id).link()),
     isOver ? waysOn(tab, hasFailed(id), () => connect(id)) : [],
     [
-      screenOf(id).selection() && {
-        label: "Copy",
-        keys: "Ctrl+Shift+C",
-        act: () => copy(screenOf(id).selection()),
-      },
+      copying(screenOf(id).selection()), // as it is now: a program may replace it while the menu is open
       { label: "Paste", keys: "Ctrl+Shift+V", act: paste },
       { label: "Find", keys: "Ctrl+Shift+F", act: () => find(id) },
       status === "connected" &&

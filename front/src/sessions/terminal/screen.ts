@@ -16,7 +16,7 @@ import { combineColours, limitWork } from "./limits"
 import { followFolder } from "./shellFolder"
 import { Replies } from "./replies"
 import { Search } from "./search"
-import { endSelections, offerWholeSelection } from "./selecting"
+import { endReplacedSelections, endSelections, offerWholeSelection } from "./selecting"
 import { useTextSize } from "./textSize"
 import { coreOf } from "./xtermCore"
 
@@ -157,6 +157,7 @@ export class Screen {
       leaveFieldAlone(this.terminal)
       offerWholeSelection(this.terminal)
       endSelections(this.terminal)
+      endReplacedSelections(this.terminal)
       this.terminal.textarea!.tabIndex = -1 // keeps Tab in other panes from focusing this terminal
       this.resized.observe(this.element)
     }

@@ -28,3 +28,21 @@ export function endSelections(terminal: Terminal) {
     return trim(lines)
   }
 }
+
+/** Ends a selection made with the mouse once a program has replaced its text: `top` would put another process below it.
+ *  Call it once the terminal is shown. */
+export function endReplacedSelections(terminal: Terminal) {
+  let selected = ""
+  const forget = () => (selected = "")
+  terminal.onSelectionChange(forget)
+  terminal.element!.addEventListener("mousedown", () => {
+    forget()
+    window.addEventListener("mouseup", () => (selected = terminal.getSelection()), { once: true })
+  })
+  terminal.onWriteParsed(() => {
+    const start = selected && terminal.getSelectionPosition()?.start
+    // Lines in the scroll-back only change by leaving it, which shortens the selection from above.
+    if (!start || start.y < terminal.buffer.active.baseY) return
+    if (!selected.endsWith(terminal.getSelection())) terminal.clearSelection()
+  })
+}
