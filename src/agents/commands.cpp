@@ -136,15 +136,22 @@ Task<Result<void>> agents_set_tree(Agents& agents, Tree tree) {
   auto before = rights.in_force();
   bool is_first = !rights.tree();
   auto former = is_first ? Tree() : *rights.tree();
-  rights.set_tree(std::move(tree));
+  // Hosts keep their former labels until it's saved which of them have moved. With these, agents can't use
+  // the new servers.
+  auto until_saved = tree;
+  for (auto& [host, was] : former.hosts)
+    if (auto now = until_saved.hosts.find(host); now != until_saved.hosts.end())
+      now->second.label = was.label;
+  rights.set_tree(std::move(until_saved));
   agents.approvals().withdraw([&](auto& approval) {
-    return former.hosts.contains(approval.hostId) && !rights.tree()->hosts.contains(approval.hostId);
+    return former.hosts.contains(approval.hostId) && !tree.hosts.contains(approval.hostId);
   });
   CO_TRY(co_await rights.change<AgentGrants>([&](AgentGrants& grants) -> Result<bool> {
     auto old = grants;
-    follow_tree(grants, *rights.tree(), former);
+    follow_tree(grants, tree, former);
     return grants != old;
   }));
+  rights.set_tree(std::move(tree));
   agents.end_lost_rights(before);
   if (is_first || rights.in_force() != before) agents.changed();
   co_return Result<void>();

@@ -7,6 +7,7 @@
 #include "base/file.h"
 #include "sessions/root/swapper.h"
 #include "support/agent_page.h"
+#include "support/full_disk.h"
 #include "support/relay.h"
 
 namespace vostel::agents {
@@ -32,6 +33,14 @@ void answer(AgentPage& page, const json::value& question, std::string answer) {
 
 std::string content(const fs::path& path) { return std::string(as_text(read_file(path).value())); }
 fs::path path_in(const json::value& question) { return std::string(question.at("detail").as_string()); }
+
+/// Gives the host's entry another address, at which its key is known as well. Agents' rights still name the
+/// old one.
+void move_host(AgentPage& page) {
+  page.add_host("box", page.server.port(), {{"host", "localhost"}});
+  page.connect("moved");
+  page.backend.call("ssh_disconnect", {{"sessionId", "moved"}});
+}
 
 /// Gives the host a sudo that needs no password, and writes a line into "sudo-log" each time.
 void install_sudo(const fs::path& home) {
@@ -407,10 +416,12 @@ TEST(Agents, RunNothingAfterTheyLostTheRightMeanwhile) {
             "This server's team does not allow AI agents."},
            {"address",
             [](auto& page) {
+              move_host(page);
               json::object label{{"name", "Box"}, {"hostname", "localhost"}, {"port", page.server.port()}};
               page.backend.call("agents_update_labels", {{"labels", {{"box", label}}}});
             },
             "This server changed while vostel was waiting for the user. Try again."},
+           {"entry", move_host, "This server has just been changed in vostel. Try again."},
        }) {
     SCOPED_TRACE(name);
     AgentPage page;
@@ -430,12 +441,12 @@ TEST(Agents, GoOnWhileTheirHostIsRenamed) {
   page.connect_and_call("run_command", command("true"));
   auto call = page.begin("run_command", command("touch begun; until [ -e end ]; do sleep 0.02; done; id"));
   while (!fs::exists(home / "begun")) std::this_thread::sleep_for(std::chrono::milliseconds(5));
-  // An earlier version saved no way, and the user name of the host's entry although an identity signs in.
+  // An earlier version saved no way, and not the user name of an identity.
   json::object label{{"name", "New name"},
                      {"hostname", "127.0.0.1"},
                      {"port", page.server.port()},
                      {"way", ""},
-                     {"username", "of the identity"}};
+                     {"username", test::Sshd::user}};
   page.backend.call("agents_update_labels", {{"labels", {{"box", label}}}});
   std::ofstream(home / "end");
   EXPECT_THAT(call.get().text, HasSubstr("uid="));
@@ -445,6 +456,7 @@ TEST(Agents, GoOnWhileTheirHostIsRenamed) {
 TEST(Agents, AskOnAHostWithANewAddressUntilTheUserConfirms) {
   AgentPage page({{"commands", "full"}, {"files", "read"}});
   page.connect_and_call("run_command", command("true"));
+  move_host(page);
   json::object label{{"name", "Box"}, {"hostname", "localhost"}, {"port", page.server.port()}};
   page.backend.call("agents_update_labels", {{"labels", {{"box", label}}}});
   EXPECT_EQ(page.call("list_directory", {{"server", "box"}}).text,
@@ -996,6 +1008,28 @@ TEST(Agents, CannotUseABlockedHostThroughItsFolder) {
   state = page.backend.call("agents_set_host_blocked", {{"hostId", "box"}, {"blocked", false}});
   EXPECT_EQ(state.at("resolved").at("box").at("folder"), "f");
   EXPECT_EQ(parsed(page.call("list_servers")).at("servers").at(0).at("commands"), "full");
+}
+
+TEST(Agents, AskOnAHostThatHasMovedWhileTheDiskWasFull) {
+  AgentPage page;
+  auto tree_with = [](std::string address) {
+    json::object label{{"name", "New"}, {"hostname", address}, {"port", 22}};
+    json::object tree{{"folders", {{"f", {{"name", "Folder"}}}}},
+                      {"hosts", {{"new", {{"folderId", "f"}, {"label", label}}}}}};
+    return json::object{{"tree", tree}};
+  };
+  page.backend.call("agents_set_tree", tree_with("one"));
+  page.backend.call("agents_set_folder_grant",
+                    {{"folderId", "f"}, {"grant", {{"commands", "full"}, {"label", {{"name", "Folder"}}}}}});
+  auto share = [&] { return page.backend.call("agents_get_state").at("resolved").at("new"); };
+  EXPECT_EQ(share().at("unacknowledged"), false);
+  {
+    test::FullDisk full;
+    page.backend.error_of("agents_set_tree", tree_with("two"));
+  }
+  EXPECT_EQ(share().at("label").at("hostname"), "one");
+  page.backend.call("agents_set_tree", tree_with("two"));
+  EXPECT_EQ(share().at("unacknowledged"), true);
 }
 
 TEST(Agents, ReportLostSettingsUntilTheyAreTurnedOnAgain) {

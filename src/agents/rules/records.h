@@ -53,6 +53,13 @@ inline bool is_same_server(const HostLabel& was, const HostLabel& now) {
   return was.teamId == now.teamId && (was.way ? before == after : before.address == after.address);
 }
 
+/// The same for the server that a connection leads to.
+inline bool is_same_server(const HostLabel& was, const connect::Server& now) {
+  auto before = server_of(was);
+  return before.address == now.address &&
+         (!was.way || (before.way == now.way && before.users.back() == now.users.back()));
+}
+
 struct FolderLabel {
   std::string name;
   std::optional<std::string> teamId, teamName;

@@ -139,6 +139,10 @@ Task<Result<std::shared_ptr<AgentConnection>>> AgentConnections::prepare(Agent a
     alive_.emplace_back(host_id, slot->connection);
   }
   slot->connection->touch();
+  // The user may have just edited the host. The rights are those for its former server until pages say so.
+  if (auto share = states_.rights.share_of(host_id);
+      share && !is_same_server(share->label, slot->connection->server()))
+    co_return fail("This server has just been changed in vostel. Try again.");
   co_return slot->connection;
 }
 

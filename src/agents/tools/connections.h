@@ -25,6 +25,7 @@ class AgentConnection {
   ~AgentConnection() { end(); }
 
   wire::ssh::Connection& ssh() const { return connection_->ssh(); }
+  const connect::Server& server() const { return connection_->server(); }
   const std::string& username() const { return connection_->username(); }
   /// See connect::Connection.
   Task<Result<bool>> key_is_confirmed() const { return connection_->key_is_confirmed(known_hosts_); }
