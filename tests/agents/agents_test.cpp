@@ -229,8 +229,10 @@ TEST(Agents, FetchAResultAfterLosingTheirConnection) {
   EXPECT_THAT(page.call("await_request", request).text, HasSubstr("out"));
 }
 
-TEST(Agents, LeaveTheirCommandsInTheLogWhenVostelIsLockedOrQuits) {
+TEST(Agents, LearnThatACommandIsUnfinishedWhenVostelIsLockedOrQuits) {
+  Patience patience;
   using End = std::function<void(AgentPage&)>;
+  const auto told = "vostel was locked or quit before this was finished. The server may still finish it.";
   for (auto& end : {End([](auto& page) { page.backend.call("km_logout"); }),
                     End([](auto& page) { page.backend.restart(); })}) {
     AgentPage page;
@@ -239,12 +241,12 @@ TEST(Agents, LeaveTheirCommandsInTheLogWhenVostelIsLockedOrQuits) {
     while (!fs::exists(page.server.home() / "begun"))
       std::this_thread::sleep_for(std::chrono::milliseconds(5));
     end(page);
-    EXPECT_TRUE(running.get().is_error);
+    EXPECT_EQ(running.get().text, told);
     page.backend.call("km_local_vault_unlock", {{"input", {{"userId", page.user_id}, {"password", ""}}}});
     auto entry = last_of_log(page, 1);
     EXPECT_EQ(entry.at("detail"), "touch begun; sleep 20");
     EXPECT_EQ(entry.at("outcome"), "failed");
-    EXPECT_EQ(entry.at("message"), "vostel was locked or quit before this was finished.");
+    EXPECT_EQ(entry.at("message"), told);
   }
 }
 

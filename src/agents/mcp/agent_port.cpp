@@ -33,7 +33,6 @@ Result<void> AgentPort::open(uint16_t port, ServeHttp serve) {
 
 void AgentPort::lock() {
   if (!std::exchange(serve_, nullptr)) return;
-  server_->drop_requests();
   log.info("[Agents] Agent server stopped: the signed-in account changed");
 }
 

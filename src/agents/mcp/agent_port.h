@@ -15,7 +15,8 @@ class AgentPort {
   Result<void> open(uint16_t port, ServeHttp serve);
   bool is_open() const { return serve_ != nullptr; }
 
-  /// Ends all requests. Until the next open(), new ones get the response that vostel is locked.
+  /// Until the next open(), new requests get the response that vostel is locked. Those that are being served
+  /// get theirs from `serve`, since agents must learn what became of them.
   void lock();
   /// Ends all connections and frees the port.
   void close();

@@ -152,11 +152,6 @@ HttpServer::~HttpServer() {
 
 uint16_t HttpServer::port() const { return state_->acceptor.local_endpoint().port(); }
 
-void HttpServer::drop_requests() {
-  for (auto& connection : state_->connections)
-    if (connection->serving) connection->end();
-}
-
 void HttpServer::State::stop() {
   boost::system::error_code ignored;
   acceptor.close(ignored);

@@ -35,10 +35,6 @@ class HttpServer {
 
   uint16_t port() const;
 
-  /// Closes the connections whose requests have no response yet. A client that is between two requests
-  /// couldn't tell whether the next one was lost.
-  void drop_requests();
-
  private:
   struct State;
   explicit HttpServer(std::shared_ptr<State> state) : state_(std::move(state)) {}

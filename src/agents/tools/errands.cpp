@@ -119,7 +119,8 @@ Task<ToolResult> Errands::run(Errand& errand, std::optional<Approval> question, 
 
   handle.running();
   auto done = co_await closed_.run(act(errand));
-  auto result = done ? std::move(*done) : ActionResult::failed(std::string(closed_text));
+  auto result = done ? std::move(*done)
+                     : ActionResult::failed(std::string(closed_text) + " The server may still finish it.");
   auto outcome = result.is_error ? ActivityOutcome::failed
                  : question      ? ActivityOutcome::approved
                                  : ActivityOutcome::allowed;

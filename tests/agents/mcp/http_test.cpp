@@ -213,24 +213,6 @@ TEST(HttpServer, LimitsDataBetweenTheChunksOfABody) {
   }());
 }
 
-/// As when the vault is locked.
-TEST(HttpServer, DropsRequestsButNotTheirClientsIdleConnections) {
-  rt::run([]() -> Task<> {
-    auto server = co_await serve();
-    auto idle = co_await connect(server.port()), waiting = co_await connect(server.port());
-    auto ask = [&]() -> Task<std::string> {
-      co_await send(idle, "GET / HTTP/1.1\r\nPlease: 1\r\n\r\n");
-      co_return co_await read(idle, "GET ");
-    };
-    EXPECT_THAT(co_await ask(), StartsWith("HTTP/1.1 200"));
-    co_await send(waiting, "GET /slow HTTP/1.1\r\n\r\n");
-    while (!Slow::served) co_await rt::sleep_for(1ms);
-    server.drop_requests();
-    EXPECT_EQ(co_await read(waiting), "");
-    EXPECT_THAT(co_await ask(), StartsWith("HTTP/1.1 200"));
-  }());
-}
-
 TEST(HttpServer, FreesItsPortWhenDestroyed) {
   rt::run([]() -> Task<> {
     auto executor = co_await rt::asio::this_coro::executor;
