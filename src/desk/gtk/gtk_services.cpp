@@ -120,7 +120,15 @@ Task<std::optional<size_t>> GtkDesk::ask(Question question) {
 Task<std::vector<fs::path>> GtkDesk::ask(FileQuestion question) {
   using Files = std::vector<fs::path>;
   return main_thread_->result_of<Files>([this, question = std::move(question)](auto report) {
-    auto* dialog = new_dialog(question, window(question.window));
+    auto* parent = window(question.window);
+    auto* dialog = new_dialog(question, parent);
+    // The page that asks may end before, for example because the vault is locked.
+    auto loading = [](WebKitWebView*, WebKitLoadEvent event, GtkWidget* dialog) {
+      if (event == WEBKIT_LOAD_STARTED) gtk_widget_destroy(dialog);
+    };
+    if (parent)
+      g_signal_connect_object(gtk_bin_get_child(GTK_BIN(parent)), "load-changed", G_CALLBACK(+loading),
+                              dialog, GConnectFlags{});
     auto read = [dialog](int response) {
       return response == GTK_RESPONSE_ACCEPT ? chosen_files(GTK_FILE_CHOOSER(dialog)) : Files{};
     };

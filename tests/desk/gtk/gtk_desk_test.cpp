@@ -392,6 +392,26 @@ TEST(GtkDesk, RestartsAPageInANewProcess) {
   EXPECT_EQ(run.run("location.search ? report(location.search) : invoke('system_os_label')"), "?locked=1");
 }
 
+TEST(GtkDesk, ClosesAFileDialogWithThePageThatAsked) {
+  test::PageRun run;
+  run.commands.add(
+      "system_os_label", all_windows,
+      +[](test::PageRun& run) { run.desk->tell("main", window::Restart{"/?locked=1"}); });
+  run.commands.add(
+      "generate_random_bytes", all_windows,
+      +[] { return std::system("xdotool search --onlyvisible --name '^Choose a key$'") == 0; });
+  auto is_open = run.run(R"js(
+    const isOpen = () => invoke("generate_random_bytes");
+    if (location.search) report(await isOpen());
+    else {
+      invoke("dialog.open", { options: { title: "Choose a key" } });
+      while (!(await isOpen()));
+      invoke("system_os_label");
+    }
+  )js");
+  EXPECT_EQ(is_open, false);
+}
+
 TEST(GtkDesk, KeepsPagesFromInheritingDescriptors) {
   int connection = ::dup(0);
   test::PageRun().run("report(1)");
