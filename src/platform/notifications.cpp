@@ -35,8 +35,9 @@ class DesktopNotifications final : public Notifications {
     g_variant_builder_add(&actions, "s", "default");
     g_variant_builder_add(&actions, "s", "Open vostel");
     g_variant_builder_init(&hints, G_VARIANT_TYPE("a{sv}"));
-    auto* arguments = g_variant_new("(susssasa{sv}i)", "vostel", 0u, "com.corvane.vostel", title.c_str(),
-                                    text, &actions, &hints, -1);
+    constexpr auto* icon = "";  // vostel installs none, and some desktops draw a broken one for unknown names
+    auto* arguments =
+        g_variant_new("(susssasa{sv}i)", "vostel", 0u, icon, title.c_str(), text, &actions, &hints, -1);
     g_free(text);
     {
       std::lock_guard lock(numbers_mutex_);
