@@ -286,9 +286,12 @@ Task<Filled> write_over(Files& files, const NewFile& file, Unfinished* sibling, 
     if (auto closed = at(Step::close, co_await sink->close()); !closed)
       done = std::unexpected(std::move(closed.error()));
   sink.reset();
-  // A download that has lost its host can still write.
-  auto responds = [](const PutError& error) { return error.step == Step::read || error.cause.is_answer(); };
-  if (done || (old && responds(done.error()) && co_await write_back(files, file.path, *old))) {
+  auto may_write_back = [](const PutError& error) {
+    if (error.step == Step::check) return false;  // someone else may have saved the file meanwhile
+    // A download that has lost its host can still write.
+    return error.step == Step::read || error.cause.is_answer();
+  };
+  if (done || (old && may_write_back(done.error()) && co_await write_back(files, file.path, *old))) {
     progress.in_place = InPlace::no;
     if (sibling) (void)co_await files.remove(complete_copy(file.sibling));
   } else {

@@ -35,8 +35,9 @@ struct NewFile {
 /// The old file is overwritten in place if it has other names, too (hard links), if the new one can't have
 /// its owner and group, if an edited file might lose its access control list, if the folder allows no new
 /// files, or if the old file is a mount point. If that fails, its old content is written back. If that fails,
-/// too, or if there are more than 5 MiB, the error says that the file may be damaged, and where the complete
-/// sibling is. To replace such a large file, new content from a host is first fetched as a whole.
+/// too, if there are more than 5 MiB, or if someone else may have written to the file meanwhile, the error
+/// says that the file may be damaged, and where the complete sibling is. To replace such a large file, new
+/// content from a host is first fetched as a whole.
 ///
 /// Never replaces a file that was created at `path` meanwhile. Cancelling removes the sibling, unless the
 /// target is half written; a lost connection may leave it behind. Returns the checksum of the file's new

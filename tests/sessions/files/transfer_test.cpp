@@ -279,7 +279,42 @@ TEST_F(TransferTest, KeepsTheNewVersionWhenOverwritingInPlaceFails) {
   EXPECT_EQ(read_text(there(kept)), "new");
 }
 
-/// The same, but the disk no longer responds.
+/// A file that is a mount point.
+struct MountPoint : LocalFiles {
+  Task<FileResult<void>> replace(std::string, std::string) override {
+    co_return std::unexpected(FileFailure{FileFailure::Kind::refused, "Device or resource busy"});
+  }
+};
+
+/// A mount point that someone else saves just after us.
+struct SavedByOthers final : MountPoint {
+  struct Shared final : Sink {
+    explicit Shared(std::string path) : path(std::move(path)) {}
+    Task<FileResult<void>> write(ByteView bytes) override {
+      write_text(path, as_text(bytes));
+      co_return FileResult<void>();
+    }
+    Task<FileResult<bool>> holds(crypto::Digest, Progress&) override {
+      write_text(path, "theirs");
+      co_return false;
+    }
+    Task<FileResult<void>> set_attributes(Attributes) override { co_return FileResult<void>(); }
+    Task<FileResult<void>> flush() override { co_return FileResult<void>(); }
+    Task<FileResult<void>> close() override { co_return FileResult<void>(); }
+    std::string path;
+  };
+  Task<FileResult<std::unique_ptr<Sink>>> overwrite(std::string path) override {
+    co_return std::make_unique<Shared>(std::move(path));
+  }
+};
+
+TEST_F(TransferTest, WritesNoOldContentOverThatOfOthers) {
+  write_text(here("file"), "old");
+  EXPECT_FALSE(with_files(write_text_file(std::make_shared<SavedByOthers>(), here("file"), "ours")));
+  EXPECT_EQ(read_text(here("file")), "theirs");
+}
+
+/// A host with a file that can't be replaced, on a disk that no longer responds.
 class SilentDisk final : public LocalFiles {
  public:
   Task<FileResult<void>> replace(std::string, std::string) override {
@@ -382,13 +417,6 @@ TEST_F(TransferTest, KeepsAFileInPlaceUnlessTheNewOneArrives) {
     EXPECT_TRUE(read_text(here("file")) == text);
   }
 }
-
-/// A file that is a mount point.
-struct MountPoint : LocalFiles {
-  Task<FileResult<void>> replace(std::string, std::string) override {
-    co_return std::unexpected(FileFailure{FileFailure::Kind::refused, "Device or resource busy"});
-  }
-};
 
 TEST_F(TransferTest, LeavesNoFileHalfOverwrittenWhilePaused) {
   write_text(here("dump"), text_of(16 << 20));
