@@ -1,5 +1,9 @@
-import "@fontsource-variable/inter"
-import "@fontsource-variable/jetbrains-mono"
+// Not the variable fonts: after each change of a stylesheet, the web view would create them anew and never free the
+// old ones.
+import "@fontsource/inter/400.css"
+import "@fontsource/inter/600.css"
+import "@fontsource/jetbrains-mono/400.css"
+import "@fontsource/jetbrains-mono/700.css"
 import { createRoot } from "react-dom/client"
 
 import { App, loadPages } from "./App"
@@ -31,7 +35,8 @@ createRoot(document.getElementById("root")!, { onUncaughtError: drawAnew }).rend
 
 // The window becomes visible once its first page is drawn with its own fonts, or after a short time in any case.
 const firstPage = start().then(() => (useVault.getState().stage.at === "open" ? loadPages() : undefined))
-const ready = Promise.allSettled([firstPage, document.fonts.load('13px "Inter Variable"')])
+const fonts = ["13px Inter", "600 13px Inter"].map((font) => document.fonts.load(font))
+const ready = Promise.allSettled([firstPage, ...fonts])
 const soon = new Promise((resolve) => setTimeout(resolve, 300))
 if (thisWindow.isMain)
   document.title = "vostel" // other windows have their tab's title from the beginning

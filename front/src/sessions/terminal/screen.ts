@@ -20,15 +20,16 @@ import { endReplacedSelections, endSelections, offerWholeSelection } from "./sel
 import { useTextSize } from "./textSize"
 import { coreOf } from "./xtermCore"
 
-const fontFamily = '"JetBrains Mono Variable", "Terminal Boxes", "DejaVu Sans Mono", monospace'
+const fontFamily = '"JetBrains Mono", "Terminal Boxes", "DejaVu Sans Mono", monospace'
 /** One font for all styles and weights: see boxFont.ts. */
 const boxFonts = ["normal", "italic"].map((style) => {
   const font = new FontFace("Terminal Boxes", "url(/box-font.ttf)", { style, weight: "100 900" })
   document.fonts.add(font)
   return font.load()
 })
+const load = (weight: string) => document.fonts.load(`${weight} 13px ${fontFamily}`)
 /** The library measures its cells when a terminal opens, so the fonts must be loaded by then. */
-const fontReady = Promise.all([...boxFonts, document.fonts.load(`13px ${fontFamily}`)])
+const fontReady = Promise.all([...boxFonts, load(""), load("bold")])
 
 /** The size of the parts in which output is drawn, in bytes. Between them the page can handle key presses, even while
  *  it draws a long history. Short lines take the longest. */
@@ -147,8 +148,6 @@ export class Screen {
     if (!this.element.isConnected) return
     if (!this.terminal.element) {
       this.terminal.open(this.element)
-      // They would leave the page with the terminal, and the web view keeps 1 MB for each such change.
-      document.head.append(...this.terminal.element!.querySelectorAll("style"))
       combineColours(this.terminal)
       contrastText(this.terminal)
       drawRarely(this.terminal, () => this.pauseBetweenFrames())
@@ -258,7 +257,7 @@ export class Screen {
 
   /** Shows whether the terminal also receives what is typed in other panes. */
   showTypedTo(typedTo: boolean) {
-    if (typedTo === this.typedTo) return // the library would write all its styles anew, which costs 1 MB each time
+    if (typedTo === this.typedTo) return // the library would write all its styles anew
     this.typedTo = typedTo
     this.terminal.options.cursorInactiveStyle = typedTo ? "block" : "outline"
     this.colour(currentPalette())
