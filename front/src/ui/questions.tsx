@@ -4,6 +4,7 @@ import { create } from "zustand"
 import { Asked, Question } from "./Question"
 import type { StateName } from "./State"
 import type { Action } from "./actions"
+import { answers } from "./answers"
 import { until } from "./stores"
 
 /** A question that waits for the user's answer. */
@@ -17,6 +18,11 @@ export interface OpenQuestion {
 
 /** All open questions, oldest first. */
 export const useQuestions = create<{ questions: readonly OpenQuestion[] }>(() => ({ questions: [] }))
+
+// There may be a password in it, and React keeps a question for a while after it has closed.
+useQuestions.subscribe(({ questions }, before) => {
+  for (const question of before.questions) if (!questions.includes(question)) answers.delete(question)
+})
 
 const others = (id: string) => useQuestions.getState().questions.filter((question) => question.id !== id)
 
