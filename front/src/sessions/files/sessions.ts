@@ -29,7 +29,8 @@ export function openFiles(hostId: string, terminal?: SessionTab) {
 export async function connectFiles(pane: string) {
   const { sftpSessionId, hostId, metadata } = tabNow(pane)!
   const sessionId = crypto.randomUUID()
-  listsOf(pane).remote.awaitFiles()
+  const { remote } = listsOf(pane)
+  remote.awaitFiles()
   const fileSessionId = metadata.remoteHome ? sftpSessionId : metadata.fileSessionId
   closeQuestion(pane)
   closeQuestionsOf(`${pane}-remote`) // they may be about another server's files
@@ -40,6 +41,9 @@ export async function connectFiles(pane: string) {
       metadata: { errorMessage: null, errorKind: null, remoteHome: null, fileSessionId },
     })
     await until(useWorkspace, ({ tabs }) => !tabs[pane] || tabs[pane].sftpSessionId === sessionId)
+  }).catch((reason) => {
+    remote.endWaiting(false)
+    throw reason
   })
   if (!begun) return
   const terminalSessionId = openers.get(pane)

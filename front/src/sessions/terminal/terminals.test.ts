@@ -2,7 +2,7 @@ import type { ReactElement } from "react"
 import { beforeAll, beforeEach, expect, test, vi } from "vitest"
 
 import "../../../stand-in/backend"
-import { call } from "../../backend"
+import { type TabUpdates, call } from "../../backend"
 import { closeQuestionsOf, useQuestions } from "../../ui/questions"
 import { readEntry, sealEntry, writeEntry } from "../../vault/entries"
 import { followNames } from "../../vault/hosts/distinctName"
@@ -16,6 +16,7 @@ import { takePane } from "../../workspace/paneInUse"
 import type { ConnectAs } from "../connecting/connectAs"
 import { type Secret, giveSecret } from "../connecting/secrets"
 import { useProgress } from "../connecting/connection"
+import { listsOf } from "../files/lists"
 import { connectFiles, openFiles } from "../files/sessions"
 import { useNotices } from "./notices"
 import { terminalOn } from "./terminalOn"
@@ -338,6 +339,32 @@ test("Enter reconnects a terminal, but not at the end of text that was meant for
   await type("\r", 600)
   await new Promise((resolve) => setTimeout(resolve, 600))
   expect(tabNow(id)).toMatchObject({ status: "error", sshSessionId: sessionId })
+  typeInto(id, "\r")
+  await becomes(id, "connected")
+})
+
+test("if reconnecting can’t begin, Enter tries it again, and the file list doesn’t hold keys back", async () => {
+  const hostId = await host("web")
+  const id = await open(hostId)
+  await becomes(id, "connected")
+  const files = await openFiles(hostId)
+  await until(useWorkspace, ({ tabs }) => files in tabs)
+  standIn.end(tabNow(id)!.sshSessionId!, { exitStatus: null, lost: { kind: "timedOut" } })
+  await becomes(id, "error")
+
+  const { invoke } = window.__VOSTEL__
+  const spy = vi
+    .spyOn(window.__VOSTEL__, "invoke")
+    .mockImplementation((command, args) =>
+      (args as { updates?: TabUpdates } | undefined)?.updates?.status === "connecting"
+        ? Promise.reject("failed")
+        : invoke(command, args),
+    )
+  await expect(connect(id)).rejects.toBe("failed")
+  await expect(connectFiles(files)).rejects.toBe("failed")
+  spy.mockRestore()
+  expect(listsOf(files).remote.isOpening).toBe(false)
+  await new Promise((resolve) => setTimeout(resolve, 600))
   typeInto(id, "\r")
   await becomes(id, "connected")
 })

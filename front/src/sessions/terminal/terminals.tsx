@@ -129,6 +129,9 @@ export async function connect(pane: string) {
   const begun = await beginOnce(pane, async () => {
     await changeTab(pane, { sshSessionId: sessionId, status: "connecting", metadata })
     await until(useWorkspace, ({ tabs }) => !tabs[pane] || tabs[pane].sshSessionId === sessionId)
+  }).catch((reason) => {
+    typedAhead.delete(pane)
+    throw reason
   })
   const tab = tabNow(pane)
   if (!begun || !tab) return // it has been closed in the meantime
