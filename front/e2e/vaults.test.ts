@@ -50,3 +50,14 @@ test("closing a notice on the first page returns the focus to the password field
     password,
   ])
 })
+
+test("a password that is typed while a wrong one is still being checked opens the vault", async () => {
+  await using app = await App.start()
+  await createVault(app)
+  await app.strike([keys.control, keys.shift, "l"])
+  await app.sees("Personal is locked")
+  await app.type("Password", "a wrong one")
+  app.xdotool("key", "Return", "type", "--delay", 5, password)
+  app.xdotool("key", "Return")
+  await app.sees("No hosts yet")
+})

@@ -124,6 +124,11 @@ test("keys that are held too long act once, and aren't typed into what they have
   await app.sees("42 things")
   expect((await app.text()).match(/^[$#]/gm)).toHaveLength(2)
   expect(await app.run("return document.querySelectorAll('[data-tab]').length")).toBe(2)
+
+  // A key that has only brought back the focus goes on.
+  await app.run("document.activeElement.blur()")
+  app.xdotool(...hold("x"))
+  await app.sees("xxx")
 })
 
 test("a menu closes on a second click, when a shortcut runs or when something else takes the keyboard", async () => {

@@ -1,7 +1,7 @@
 import { useRef, useState } from "react"
 
 import { Secret } from "../ui/Form"
-import { holdKeys } from "../ui/heldKeys"
+import { holdKeysUntil, ignoreSecondPress } from "../ui/heldKeys"
 import { ownsKeyboard } from "../ui/keyboard"
 import { Sheet } from "./Sheet"
 import { go, provingVault, unlock, useVault, useVaultOf, vaultName } from "./store"
@@ -12,13 +12,12 @@ export function Unlock({ userId }: { userId: string }) {
   const field = useRef<HTMLInputElement>(null)
   if (!vault) return null
 
-  const open = async () => {
-    try {
-      await holdKeys(provingVault(unlock(userId, password)))
-    } catch (reason) {
-      field.current?.select()
-      throw reason
-    }
+  const open = () => {
+    ignoreSecondPress()
+    const opened = provingVault(unlock(userId, password))
+    // What is typed meanwhile is for the vault, or replaces a wrong password.
+    holdKeysUntil(opened.catch(() => field.current?.select()))
+    return opened
   }
   return (
     <Sheet

@@ -150,3 +150,13 @@ test("no overtaken key is missed if a response comes in the middle of a key's ev
   await overtakenKeys()
   expect(waiting).toEqual([])
 })
+
+test("after a key, nothing waits for others that a click may have overtaken", async () => {
+  vi.stubGlobal("document", { activeElement: {} })
+  const invoke = vi.fn()
+  vi.stubGlobal("window", { __VOSTEL__: { invoke } })
+  const event = { key: "Enter", isTrusted: true, preventDefault() {}, stopImmediatePropagation() {} }
+  holdKey(event as unknown as KeyboardEvent)
+  await overtakenKeys()
+  expect(invoke).not.toHaveBeenCalled()
+})

@@ -95,6 +95,9 @@ export function countKey(event: KeyboardEvent) {
 
 /** Where the last key was pressed. */
 let struck: HTMLElement | null = null
+/** Call it when a key has focused the element that it's for. */
+export const strikeHere = () => void (struck = keyboardNow())
+
 /** Empty if the mouse has been used since. */
 let lastKey = ""
 /** A key that is ignored if it's the next one. */
@@ -124,8 +127,8 @@ export function holdKey(event: KeyboardEvent) {
   if (!event.isTrusted || (event.key === "Escape" && takesEscape())) return
   const isSecond = event.key === second.key && event.timeStamp < second.until
   if (!event.repeat) {
-    struck = keyboardNow()
-    lastKey = event.key
+    strikeHere()
+    lastKey = pressAfter(event) ? "" : event.key
     if (!isSecond) second.key = ""
   }
   const isLost = event.timeStamp < lost + typingPause
@@ -152,6 +155,7 @@ export function holdRelease(event: KeyboardEvent) {
 /** Waits for all keys that the last click, or the change to another window, has overtaken. The web view delivers the
  *  next key before a response of the back end. So if none came before the response, there are no more. */
 export async function overtakenKeys() {
+  if (lastKey) return // so everything before it has come, and the next keys must find what this one leads to
   for (let before = -1; before !== overtaken;) {
     // This may run in the middle of a key's event. The web view delivers the next key only once that has ended.
     await new Promise((resolve) => setTimeout(resolve))
@@ -224,5 +228,7 @@ function strike(
   if (isFree && key === "Backspace") edit("delete")
   if (isFree && key === "Delete") edit("forwardDelete")
   if (isFree && ctrlKey && keyCode === 65) edit("selectAll")
+  if (isFree && key === "Enter" && place === keyboardNow() && place instanceof HTMLInputElement)
+    place.form?.requestSubmit()
   if (place === keyboardNow()) tell("keyup", { keyCode }) // a terminal would take the focus on this event
 }

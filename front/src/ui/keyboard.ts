@@ -4,7 +4,16 @@
 import { type KeyboardEvent, useEffect, useRef } from "react"
 
 import { completeKeyCodes } from "./foreignKeys"
-import { countKey, holdFocus, holdKey, holdRelease, notePress, noteReturn, untilKeysArrive } from "./heldKeys"
+import {
+  countKey,
+  holdFocus,
+  holdKey,
+  holdRelease,
+  notePress,
+  noteReturn,
+  strikeHere,
+  untilKeysArrive,
+} from "./heldKeys"
 
 /** Attributes for the element that gets the focus when nothing else has it. If several are visible, the last one gets
  *  it. */
@@ -106,6 +115,7 @@ export function watchKeyboard() {
   const enter = (event: globalThis.KeyboardEvent) => {
     if (hasKeyboard() || getSelection()?.toString()) return
     giveKeyboard()
+    strikeHere()
     if (event.key === "Tab") event.preventDefault() // it has arrived, and would go on to the next control
   }
   window.addEventListener("keydown", enter, true)
