@@ -111,12 +111,14 @@ export function listActions(tab: SessionTab, side: SideName, isConnected: boolea
       one &&
         !one.isDir &&
         side === "remote" && { label: "Open with…", act: () => openWith(tab.sftpSessionId!, one) },
-      !!entries.length &&
-        isConnected && {
-          label: `Copy to ${other}`,
-          keys: "F5",
-          act: () => copyTo({ pane: id, side, entries }, id, otherSide[side]),
-        },
+      !!entries.length && {
+        label: `Copy to ${other}`,
+        keys: "F5",
+        act: () =>
+          isConnected
+            ? copyTo({ pane: id, side, entries }, id, otherSide[side])
+            : folder.fail(`You can copy files once ${title} is connected.`),
+      },
       one && { label: "Rename", keys: "F2", act: () => folder.use.setState({ naming: { ...one } }) },
       !!entries.length && side === "remote" && { label: "Permissions", act: () => changePermissions(tab) },
       ...archiving(id, side),
