@@ -81,6 +81,9 @@ export function Choice<Value extends string>({ label, value, options, choose }: 
   )
 }
 
+/** Props for a field that mustn't stay empty. Screen readers would otherwise call it invalid as soon as a form opens. */
+export const notYetInvalid = (value: unknown) => ({ "aria-invalid": value ? undefined : false })
+
 interface PortProps extends Omit<ComponentProps<"input">, "value"> {
   label: string
   /** Null while the text isn't a number. */
@@ -96,6 +99,7 @@ export const Port = ({ label, value, change, ...rest }: PortProps) => (
     max={65535}
     required
     aria-label={label}
+    {...notYetInvalid(value)}
     value={value ?? ""}
     onChange={(event) => change(event.target.valueAsNumber || null)}
     {...rest}

@@ -1,4 +1,4 @@
-import { Field, Group, Notes, Port } from "../../ui/Form"
+import { Field, Group, Notes, Port, notYetInvalid } from "../../ui/Form"
 import { Panel } from "../../ui/Panel"
 import { overtakenKeys } from "../../ui/heldKeys"
 import { useAnswer } from "../../ui/useAnswer"
@@ -90,6 +90,7 @@ export function HostEditor(props: HostEditorProps) {
       <Field label="Address">
         <input
           ref={(field) => field?.setCustomValidity(wrongIn(draft))}
+          {...notYetInvalid(draft.host)}
           autoFocus={!aside}
           spellCheck={false}
           placeholder="user@host:port"

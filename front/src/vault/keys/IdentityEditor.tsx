@@ -1,5 +1,5 @@
 import { call } from "../../backend"
-import { Choice, Field, Notes } from "../../ui/Form"
+import { Choice, Field, Notes, notYetInvalid } from "../../ui/Form"
 import { Panel } from "../../ui/Panel"
 import { useDraft } from "../../ui/useDraft"
 import { StoredPassword } from "../StoredPassword"
@@ -33,6 +33,7 @@ export function IdentityEditor({ id, close }: { id: string | null; close: () => 
       <Field label="User">
         <input
           ref={(field) => field?.setCustomValidity(draft.username.trim() ? "" : "Enter a user name.")}
+          {...notYetInvalid(draft.username)}
           autoFocus={!identity}
           spellCheck={false}
           value={draft.username}
