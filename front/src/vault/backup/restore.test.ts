@@ -2,7 +2,7 @@ import { expect, test, vi } from "vitest"
 
 import { bridge } from "../../../stand-in/backend"
 import { call } from "../../backend"
-import { deleteFolder } from "../hosts/folders"
+import { deleteFolder, saveFolder } from "../hosts/folders"
 import { deleteHosts, duplicateHost, saveHost, saveHosts } from "../hosts/saveHosts"
 import { loadHosts, useHosts } from "../hosts/store"
 import { addKey, deleteKey, loadKeys, saveIdentity, useKeys } from "../keys/store"
@@ -24,8 +24,12 @@ function offer(backup: object) {
 async function offerCopy(ids: ReadonlyMap<string, string>) {
   const renew = (text: string) => [...ids].reduce((text, [id, renewed]) => text.replaceAll(id, renewed), text)
   const { entries } = await vaultContents("me")
-  const backup = JSON.parse(renew(JSON.stringify({ entries, folders: [], fingerprints: [] })))
-  backup.entries = backup.entries.filter(({ id }: { id: string }) => [...ids.values()].includes(id))
+  const copied = entries.filter(({ id }) => ids.has(id))
+  const folders = copied
+    .filter(({ kind }) => kind === "folder")
+    .map(({ id, parentId, encryptedPayload }) => ({ id, parentId, name: JSON.parse(encryptedPayload).name }))
+  const others = copied.filter(({ kind }) => kind !== "folder")
+  const backup = JSON.parse(renew(JSON.stringify({ entries: others, folders, fingerprints: [] })))
   offer(backup)
 }
 
@@ -179,4 +183,27 @@ test("a restore brings back a deleted host whose address one that was imported w
   await deleteHosts(["root"])
   await restore("me", await open(), true)
   expect(names()).toContain("as root")
+})
+
+test("a restore knows folders that were renamed or moved, and puts deleted hosts back into them", async () => {
+  vi.restoreAllMocks()
+  await loadHosts("me")
+  await deleteHosts([...useHosts.getState().hosts.keys()])
+  for (const id of useHosts.getState().folders.keys()) await deleteFolder(id)
+  const way = { port: 22, username: "root", tags: [], jumpHostIds: [], authType: "password" as const }
+  const customers = await saveFolder(null, "Customers", null)
+  const shop = await saveFolder(null, "Shop", customers)
+  const [web, db] = await Promise.all(
+    ["web", "db"].map((name) => saveHost(null, { ...way, name, host: name, folderId: shop })),
+  )
+  const ids = new Map([web!, db!, customers, shop].map((id) => [id, `${id} before`]))
+  await offerCopy(ids)
+
+  await saveFolder(customers, "Clients", null)
+  await saveFolder(shop, "Web shop", customers)
+  await deleteHosts([db!])
+  await restore("me", await open(), true)
+  const { hosts, folders } = useHosts.getState()
+  expect([...folders.values()].map(({ name }) => name).sort()).toEqual(["Clients", "Web shop"])
+  expect([...hosts.values()].map(({ folderId }) => folderId)).toEqual([shop, shop])
 })

@@ -124,6 +124,19 @@ async function findKnown({ entries, folders }: BackupImport) {
       (ours.host?.name === host.name || ours.host?.host === host.host),
   )
   match("sign", (_, their, isInPlace) => isInPlace || !their.host)
+
+  // A folder that was renamed or moved still has most of its content.
+  const placeNow = (id: string) => hosts.get(id)?.folderId ?? ours.get(id)?.parentId
+  const contents = group([...entries, ...folders], (item) =>
+    "folderId" in item ? item.folderId : item.parentId,
+  )
+  for (const { id } of folders.toReversed()) {
+    if (known.has(id)) continue // inner ones first, as they are content too
+    const content = (contents.get(id) ?? []).flatMap((item) => known.get(item.id) ?? [])
+    for (const [place, there] of group(content, placeNow))
+      if (place && there.length > content.length / 2 && ![...known.values()].includes(place))
+        known.set(id, place)
+  }
   return known
 }
 
