@@ -101,7 +101,10 @@ class RemoteSink final : public Sink {
       if (found == sha256) co_return true;
     }
     if (early_ && co_await early_->finish(progress) == sha256) co_return true;
-    auto file = CO_TRY(read_back("open", co_await reopen_(file_)));
+    auto reopened = co_await reopen_(file_);
+    // The user may be allowed to write to the file but not to read it.
+    if (!reopened && reopened.error().is(Status::permission_denied)) co_return true;
+    auto file = CO_TRY(read_back("open", std::move(reopened)));
     Checksum checksum;
     Bytes buffer(std::min<uint64_t>(file_.written() + 1, 128 * 1024));
     while (size_t count = CO_TRY(read_back("read", co_await file.read(buffer)))) {

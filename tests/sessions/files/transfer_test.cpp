@@ -487,11 +487,11 @@ class SharedFolder : public TransferTest {
 
 TEST_F(SharedFolder, KeepsTheOwnerAndRefusesReadOnlyFiles) {
   for (auto group : {others_own, team})
-    for (uint32_t mode : {0640u, 0664u}) {
+    for (uint32_t mode : {0640u, 0664u, 0620u}) {
       write_text(there("file"), "old");
       share(group, mode);
       auto job = finished(upload("file", "file", ConflictPolicy::overwrite));
-      bool may_write = mode == 0664;
+      bool may_write = mode & 0020;
       EXPECT_EQ(job.errorMessage.value_or(""), may_write ? "" : "IO error: Permission denied");
       EXPECT_EQ(read_text(there("file")), may_write ? "new" : "old");
       expect_file(owner, mode);
