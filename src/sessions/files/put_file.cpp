@@ -282,6 +282,9 @@ Task<Filled> write_over(Files& files, const NewFile& file, Unfinished* sibling, 
   auto sink = CO_TRY(std::move(opened));
   co_await change_permissions(files, file.path, *sink, file.replaces->permissions);
   auto done = co_await pour(file, *source, *sink, progress);
+  constexpr uint32_t cleared_by_writing = 06000;
+  if (done && file.replaces->permissions.value_or(0) & cleared_by_writing)
+    co_await change_permissions(files, file.path, *sink, file.replaces->permissions);
   if (done)
     if (auto closed = at(Step::close, co_await sink->close()); !closed)
       done = std::unexpected(std::move(closed.error()));

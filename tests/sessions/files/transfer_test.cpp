@@ -498,6 +498,15 @@ TEST_F(SharedFolder, KeepsTheOwnerAndRefusesReadOnlyFiles) {
     }
 }
 
+TEST_F(SharedFolder, KeepsPermissionsThatWritingClears) {
+  write_text(there("file"), "old");
+  share(team, 0);
+  ASSERT_EQ(chown(there("file").c_str(), other, team), 0);
+  chmod(there("file").c_str(), 04755);
+  must(with_files(write_text_file(remote, there("file"), "new")));
+  expect_file(other, 04755);
+}
+
 /// It can't be overwritten in place. The new file can't keep its owner, but everyone else must have the same
 /// access as before.
 TEST_F(SharedFolder, KeepsTheGroupOfAProgramThatIsRunning) {
