@@ -151,6 +151,7 @@ void Agents::window_answered(const std::string& request_id) {
 // Rights that change while agents work
 
 void Agents::end_lost_rights(const Shares& before) {
+  errands_.end_unallowed();
   auto after = rights_.in_force();
   std::set<std::string> lost;
   for (auto& [host, had] : before) {
@@ -173,17 +174,20 @@ void Agents::end_lost_rights(const Shares& before) {
 
 void Agents::end_work_on(
     const std::function<bool(const std::string& host_id, const std::vector<std::string>& teams)>& concerned) {
+  errands_.end_unallowed();
   connections_.end([&](auto& host, auto& connection) { return concerned(host, connection.teams()); });
   terminals_.end([&](auto& terminal) { return concerned(terminal.host_id, terminal.teams); });
   approvals_.withdraw_ungrantable();
 }
 
 void Agents::end_work_of(const std::string& agent_id) {
+  errands_.end_unallowed();
   approvals_.withdraw([&](auto& approval) { return approval.agentId == agent_id; });
   terminals_.end([&](auto& terminal) { return terminal.agent.id == agent_id; });
 }
 
 void Agents::end_all() {
+  errands_.end_unallowed();
   approvals_.withdraw([](auto&) { return true; });
   terminals_.end([](auto&) { return true; });
   connections_.end_all();
@@ -193,7 +197,6 @@ void Agents::close() {
   if (std::exchange(listening_, false)) port_.lock();
   closed_.cancel();
   window_.withdraw_all();
-  errands_.close();
   end_all();
   requests_.clear();
   rights_.close();

@@ -54,6 +54,8 @@ class Agents {
   Approvals& approvals() { return approvals_; }
   WindowBridge& window() { return window_; }
   AgentTerminals& terminals() { return terminals_; }
+  /// The names of the hosts on which agents are running commands or using files.
+  std::vector<std::string> hosts_in_use() const { return errands_.hosts_in_use(); }
 
   /// Changes what agents may do, and ends work that is no longer allowed.
   template <class Document>

@@ -108,6 +108,8 @@ std::vector<std::string> Windows::losses_with_vault() const {
   for (auto& [key, window] : workspace_.state().windows)
     std::ranges::move(panes_in(window.label), std::back_inserter(panes));
   auto losses = losses_with(panes);
+  if (auto hosts = agents_hosts_(); !hosts.empty())
+    losses.push_back(fmt::format("What AI agents are doing on {} will be stopped.", enumerate(hosts)));
   if (!lost_input_.empty()) losses.push_back(lost_input_);
   if (shows_recovery_key_()) losses.push_back("The new recovery key will not be shown again.");
   return losses;

@@ -19,7 +19,8 @@ class Windows {
       rt::Executor back_end, desk::Desk& desk, desk::SpareWindow& spare, Workspace& workspace,
       desk::WindowSpec main_window, std::function<size_t()> running_tunnels,
       std::function<bool()> shows_recovery_key = [] { return false; },
-      std::function<size_t()> running_archives = [] { return 0; })
+      std::function<size_t()> running_archives = [] { return 0; },
+      std::function<std::vector<std::string>()> agents_hosts = [] { return std::vector<std::string>(); })
       : back_end_(std::move(back_end)),
         desk_(desk),
         spare_(spare),
@@ -27,7 +28,8 @@ class Windows {
         main_window_(std::move(main_window)),
         running_tunnels_(std::move(running_tunnels)),
         shows_recovery_key_(std::move(shows_recovery_key)),
-        running_archives_(std::move(running_archives)) {}
+        running_archives_(std::move(running_archives)),
+        agents_hosts_(std::move(agents_hosts)) {}
 
   void close_requested(const std::string& label);
   /// Called when a page wants to close its window. Returns false if the user must confirm first; the window
@@ -74,6 +76,7 @@ class Windows {
   std::function<size_t()> running_tunnels_;
   std::function<bool()> shows_recovery_key_;  ///< a new one that the user hasn't saved yet
   std::function<size_t()> running_archives_;  ///< that are being created or extracted on this computer
+  std::function<std::vector<std::string>()> agents_hosts_;  ///< on which AI agents are doing something
   std::set<std::string> asking_;
   bool main_closed_ = false;
   std::string lost_input_;

@@ -240,6 +240,8 @@ TEST(Agents, LearnThatACommandIsUnfinishedWhenVostelIsLockedOrQuits) {
     page.answer_window("agents://prepare-host");
     while (!fs::exists(page.server.home() / "begun"))
       std::this_thread::sleep_for(std::chrono::milliseconds(5));
+    EXPECT_EQ(page.backend.call("window.losses"),
+              json::array{"What AI agents are doing on Box will be stopped."});
     end(page);
     EXPECT_EQ(running.get().text, told);
     page.backend.call("km_local_vault_unlock", {{"input", {{"userId", page.user_id}, {"password", ""}}}});
@@ -473,16 +475,14 @@ TEST(Agents, AskOnAHostWithANewAddressUntilTheUserConfirms) {
   EXPECT_THAT(page.connect_and_call("run_command", command("id")).text, HasSubstr("uid="));
 }
 
-TEST(Agents, GetNoResultAfterTheirKeyWasRevoked) {
+TEST(Agents, AreStoppedWhenTheirKeyIsRevoked) {
   AgentPage page;
-  auto home = page.server.home();
   page.connect_and_call("run_command", command("true"));
-  auto call = page.begin("run_command", command("touch begun; until [ -e end ]; do sleep 0.02; done; id"));
-  while (!fs::exists(home / "begun")) std::this_thread::sleep_for(std::chrono::milliseconds(5));
+  auto call = page.begin("run_command", command("touch begun; sleep 1000"));
+  while (!fs::exists(page.server.home() / "begun")) std::this_thread::sleep_for(std::chrono::milliseconds(5));
   auto key = page.backend.call("agents_get_state").at("keys").at(0).at("id");
   page.backend.call("agents_revoke_key", {{"id", key}});
-  std::ofstream(home / "end");
-  EXPECT_THAT(call.get().text, testing::Not(HasSubstr("uid=")));
+  EXPECT_EQ(call.get().text, "This access key was revoked in vostel. The server may still finish it.");
 }
 
 TEST(Agents, StopWorkingWhenTheUserSignsOut) {

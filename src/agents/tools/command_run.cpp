@@ -28,6 +28,22 @@ Task<Result<void, RemoteFailure>> read_all(RemoteProgram& program, Outputs& outp
   co_return Result<void, RemoteFailure>();
 }
 
+/// Stops a command whose task was cancelled. Until then, disconnecting waits.
+struct StopOnCancel {
+  rt::Executor executor;
+  std::shared_ptr<connect::Connection> connection;
+  Result<RemoteProgram, RemoteFailure>& program;
+  std::shared_ptr<const void> stay = connection->stay();
+  bool has_ended = false;
+
+  ~StopOnCancel() {
+    if (has_ended || !program) return;
+    rt::spawn(executor, [](auto, auto, RemoteProgram program) -> Task<> {
+      co_await program.stop("HUP");
+    }(std::move(connection), std::move(stay), std::move(*program)));
+  }
+};
+
 }  // namespace
 
 void OutputEnds::take(ByteView bytes) {
@@ -50,9 +66,9 @@ std::string OutputEnds::described(std::string_view name) const {
   return text;
 }
 
-Task<Result<ActionResult, RemoteFailure>> run_and_tell(wire::ssh::Connection& connection, std::string command,
-                                                       std::chrono::seconds limit) {
-  auto program = co_await RemoteProgram::start(connection, std::move(command));
+Task<Result<ActionResult, RemoteFailure>> run_and_tell(std::shared_ptr<connect::Connection> connection,
+                                                       std::string command, std::chrono::seconds limit) {
+  auto program = co_await RemoteProgram::start(connection->ssh(), std::move(command));
   // If the connection was lost then, the command may have begun all the same.
   if (!program && program.error().kind != RemoteFailure::Kind::lost)
     co_return std::unexpected(std::move(program.error()));
@@ -60,7 +76,9 @@ Task<Result<ActionResult, RemoteFailure>> run_and_tell(wire::ssh::Connection& co
   std::optional<Result<void, RemoteFailure>> ended;
   connect::RemoteExit exit;
   if (program) {
+    StopOnCancel running{co_await rt::asio::this_coro::executor, connection, program};
     ended = co_await rt::within(limit, read_all(*program, outputs));
+    running.has_ended = true;
     if (!ended) co_await program->stop("KILL");
     exit = program->exit();
   } else {

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "agents/mcp/tool_result.h"
+#include "connect/connection.h"
 #include "connect/programs/remote_command.h"
 
 namespace vostel::agents {
@@ -29,9 +30,9 @@ class OutputEnds {
 };
 
 /// Runs a command line without a terminal and without input, and returns its exit code and output in the form
-/// for agents. Fails if it can't be started. The connection must outlive the task.
-Task<Result<ActionResult, connect::RemoteFailure>> run_and_tell(wire::ssh::Connection& connection,
-                                                                std::string command,
-                                                                std::chrono::seconds limit);
+/// for agents. Fails if it can't be started. If the task is cancelled, the command gets the signal that it
+/// would get if its terminal closed.
+Task<Result<ActionResult, connect::RemoteFailure>> run_and_tell(
+    std::shared_ptr<connect::Connection> connection, std::string command, std::chrono::seconds limit);
 
 }  // namespace vostel::agents

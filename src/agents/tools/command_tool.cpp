@@ -31,7 +31,7 @@ Task<ToolResult> run_command(Toolbox& box, Agent agent, RunCommandArgs args) {
       // Rights may have changed since the decision. From here on, nothing waits any more.
       if (auto allowed = box.errands.may_still(errand); !allowed)
         co_return ActionResult::failed(std::move(allowed.error().text));
-      co_return co_await run_and_tell(connection->ssh(), command, limit);
+      co_return co_await run_and_tell(connection, command, limit);
     };
     // What the user has approved begins at once. If it had to wait, an agent could choose the moment.
     std::optional<Permits::Permit> permit;

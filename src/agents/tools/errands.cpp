@@ -91,7 +91,8 @@ Task<ToolResult> Errands::collect(Agent agent, std::string request_id) {
 Task<ToolResult> Errands::run(Errand& errand, std::optional<Approval> question, Act& act, Prepare& prepare,
                               ParkedRequests::Handle& handle) {
   if (question) {
-    auto prepared = prepare ? co_await closed_.run(prepare(errand, *question)) : Result<void>();
+    auto prepared =
+        prepare ? co_await rt::unless(until_unallowed(errand), prepare(errand, *question)) : Result<void>();
     // The user isn't asked if the agent's key was revoked or the account has changed.
     if (auto live = states_.rights.check(errand.agent); !live)
       co_return tool_error(std::move(live.error().text));
@@ -118,14 +119,35 @@ Task<ToolResult> Errands::run(Errand& errand, std::optional<Approval> question, 
     co_return end(errand, ActivityOutcome::refused, std::move(allowed.error().text));
 
   handle.running();
-  auto done = co_await closed_.run(act(errand));
+  auto in_use = hosts_in_use_.insert(errand.server.share.label.name);
+  auto done = co_await rt::unless(until_unallowed(errand), act(errand));
+  hosts_in_use_.erase(in_use);
+  auto allowed = may_still(errand);
+  bool is_closed = allowed || !scope_.is_open();
   auto result = done ? std::move(*done)
-                     : ActionResult::failed(std::string(closed_text) + " The server may still finish it.");
+                     : ActionResult::failed((is_closed ? std::string(closed_text) : allowed.error().text) +
+                                            " The server may still finish it.");
   auto outcome = result.is_error ? ActivityOutcome::failed
                  : question      ? ActivityOutcome::approved
                                  : ActivityOutcome::allowed;
   states_.activity.record(errand.entry(outcome, result.message, result.exit_code));
   co_return std::move(result);
+}
+
+std::vector<std::string> Errands::hosts_in_use() const {
+  std::set<std::string> names(hosts_in_use_.begin(), hosts_in_use_.end());
+  return {names.begin(), names.end()};
+}
+
+bool Errands::may_go_on(const Errand& errand) const {
+  auto& decided = errand.server.share;
+  auto now = states_.rights.in_force(errand.server.id);
+  return states_.rights.check(errand.agent) && now && is_same_server(decided.label, now->label) &&
+         !is_lower(*now, decided);
+}
+
+Task<> Errands::until_unallowed(const Errand& errand) {
+  while (may_go_on(errand)) co_await rights_changed_.wait();
 }
 
 ToolResult Errands::end(const Errand& errand, ActivityOutcome outcome, std::string text) {

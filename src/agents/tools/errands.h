@@ -45,7 +45,8 @@ class Errands {
     ParkedRequests& requests;
     ActivityLog& activity;
   };
-  Errands(account::Scope& scope, States states) : scope_(scope), states_(states), closed_(scope.back_end()) {}
+  Errands(account::Scope& scope, States states)
+      : scope_(scope), states_(states), rights_changed_(scope.back_end()) {}
 
   /// Runs before the user is asked, for what must be found out on the server first. If it fails, the user
   /// isn't asked.
@@ -64,18 +65,26 @@ class Errands {
   /// Whether the agent may still do this, under the rights of the decision.
   Result<void> may_still(const Errand& errand) const;
 
-  /// Stops running errands and records that in the activity log.
-  void close() { closed_.cancel(); }
+  /// The names of the servers on which something is being done now.
+  std::vector<std::string> hosts_in_use() const;
+
+  /// Stops what agents are doing and no longer may, and records that in the activity log. Must be called when
+  /// they have lost rights.
+  void end_unallowed() { rights_changed_.notify_all(); }
 
  private:
   Task<ToolResult> run(Errand& errand, std::optional<Approval> question, Act& act, Prepare& prepare,
                        ParkedRequests::Handle& handle);
+  /// Whether the agent may continue what it has begun.
+  bool may_go_on(const Errand& errand) const;
+  Task<> until_unallowed(const Errand& errand);
   Task<> add_rule(const Errand& errand, std::string rule);
   ToolResult end(const Errand& errand, ActivityOutcome outcome, std::string text);
 
   account::Scope& scope_;
   States states_;
-  rt::Cancel closed_;
+  rt::Signal rights_changed_;
+  std::multiset<std::string> hosts_in_use_;
 };
 
 }  // namespace vostel::agents
