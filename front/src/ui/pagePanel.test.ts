@@ -2,7 +2,7 @@ import { expect, test, vi } from "vitest"
 
 import { bridge } from "../../stand-in/backend"
 import { pagePanel } from "./pagePanel"
-import { decline } from "./questions"
+import { decline, useQuestions } from "./questions"
 
 test("the back end knows what would be lost with the pages’ panels, until it’s saved or discarded", () => {
   const invoke = vi.spyOn(bridge, "invoke")
@@ -25,6 +25,15 @@ test("a panel whose content would be lost stays if the user cancels", async () =
   decline("Hide access key?")
   expect(await opening).toBe(false)
   expect(panel.use.getState().shown).toBe("an access key")
+})
+
+test("the question about unsaved changes closes once they are saved", () => {
+  const { input, close } = pagePanel<string>("Keys").use.getState()
+  input.change()
+  void input.mayClose()
+  expect(useQuestions.getState().questions).toHaveLength(1)
+  close()
+  expect(useQuestions.getState().questions).toHaveLength(0)
 })
 
 test("a panel that has saved its fields doesn’t close the next one", () => {

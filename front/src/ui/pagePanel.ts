@@ -3,7 +3,7 @@ import { create } from "zustand"
 
 import { call } from "../backend"
 import { answers } from "./answers"
-import { type Doubt, ask } from "./questions"
+import { type Doubt, ask, decline } from "./questions"
 
 /** What the user enters in an open panel. `useAnswer` keeps its fields. */
 export class PanelInput {
@@ -31,6 +31,11 @@ export class PanelInput {
 
   /** Returns whether the panel may close. Asks the user if something would be lost. */
   mayClose = async () => !this.doubt || ask(this.doubt)
+
+  /** Closes that question, which the user may have answered by saving. */
+  closed() {
+    if (this.doubt) decline(this.doubt.title)
+  }
 }
 
 /** Pages provide it to their panel. */
@@ -68,7 +73,9 @@ export function pagePanel<Shown>(page: string) {
 
   /** Shows something else, or nothing. `doubt` is the question to ask before it closes. */
   const show = (shown: Shown | null, doubt?: Doubt) => {
-    answers.delete(use.getState().input) // there may be a private key in it, and React keeps the last state for a while
+    const { input } = use.getState()
+    input.closed()
+    answers.delete(input) // there may be a private key in it, and React keeps the last state for a while
     use.setState(stateOf(shown, doubt))
     noteInput()
   }
