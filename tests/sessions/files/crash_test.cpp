@@ -111,7 +111,8 @@ TEST_F(CrashTest, KeepsTheOldFileWhenTheDiskIsFull) {
       auto job = finished(uploads ? upload(source, "target", ConflictPolicy::overwrite)
                                   : download(source, "target", ConflictPolicy::overwrite));
       limit_files(uploads ? server : 0, RLIM_INFINITY);
-      EXPECT_EQ(job.status, failed);
+      EXPECT_EQ(job.errorMessage, uploads ? "IO error: Failure. A quota on the host may be exceeded"
+                                          : "IO error: File too large");
       for (auto& folder : {here(), there()}) {
         EXPECT_TRUE(read_text(folder + "target") == contents[0]);
         EXPECT_TRUE(with_files(remote->stat(there("target"))));
