@@ -65,9 +65,8 @@ export function ago(time: number, now = Date.now()): string {
   return unit ? `${Math.floor(seconds / unit[1])}${unit[0]} ago` : "just now"
 }
 
-/** "14:02" */
-export const clock = (time: number | Date) =>
-  new Date(time).toLocaleTimeString("en-GB", { hour: "2-digit", minute: "2-digit" })
+/** "14:02". File lists show it in every row, and the functions that follow a language take 50 KB for each call. */
+export const clock = (time: number | Date) => new Date(time).toTimeString().slice(0, 5)
 
 const day = 86_400_000
 
