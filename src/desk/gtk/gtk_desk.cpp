@@ -5,7 +5,9 @@
 #include <libsoup/soup.h>
 
 #include <csignal>
+#include <fstream>
 
+#include "base/file.h"
 #include "base/log.h"
 #include "desk/gtk/engine_environment.h"
 #include "desk/gtk/graphics.h"
@@ -60,8 +62,21 @@ bool sandbox_works() {
          g_spawn_check_wait_status(status, nullptr);
 }
 
+/// Deletes the sandbox's notes about processes that have ended. The engine leaves them on a disk in memory.
+void delete_old_notes() {
+  auto ours = fmt::format("webkit-{}-", getpid());
+  for (auto& notes : paths_in(fs::path(g_get_user_runtime_dir()) / ".flatpak")) {
+    if (!notes.filename().string().starts_with(ours)) continue;
+    pid_t process = 0;
+    std::ifstream(notes / "bwrapinfo.json").ignore(100, ':') >> process;  // { "child-pid": 1234, ...
+    std::error_code ignored;
+    if (process > 0 && kill(process, 0) != 0 && errno == ESRCH) fs::remove_all(notes, ignored);
+  }
+}
+
 /// Whether the sandbox can write its notes about one more process.
 bool has_room_for_sandbox() {
+  delete_old_notes();
   constexpr uintmax_t needed = 64 * 1024;
   std::error_code unknown;  // then all sizes are as large as can be
   auto disk = fs::space(g_get_user_runtime_dir(), unknown);

@@ -412,6 +412,20 @@ TEST(GtkDesk, ClosesAFileDialogWithThePageThatAsked) {
   EXPECT_EQ(is_open, false);
 }
 
+/// Restarts the page until the sandbox's notes about its first process are gone.
+TEST(GtkDesk, DeletesNotesAboutEndedPages) {
+  test::PageRun run;
+  run.commands.add(
+      "system_os_label", all_windows, +[](test::PageRun& run) {
+        static auto notes = paths_in(fs::path(g_get_user_runtime_dir()) / ".flatpak");
+        auto is_left = [](auto& path) { return fs::exists(path); };
+        bool all_left = !notes.empty() && std::ranges::all_of(notes, is_left);
+        if (all_left) run.desk->tell("main", window::Restart{"/"});
+        return !all_left;
+      });
+  EXPECT_EQ(run.run("if (await invoke('system_os_label')) report('gone')"), "gone");
+}
+
 TEST(GtkDesk, KeepsPagesFromInheritingDescriptors) {
   int connection = ::dup(0);
   test::PageRun().run("report(1)");
