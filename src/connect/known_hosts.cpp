@@ -116,12 +116,14 @@ void KnownHosts::learn(KnownHosts others) {
 
 KnownHosts KnownHostsStore::File::load() {
   auto read = sealed.load<KnownHosts>();
-  if (!read) {
+  if (read) {
+    last_read = read->value_or(KnownHosts());
+  } else {
     log.warn("[KnownHosts] Ignoring unreadable store: {}", read.error().text);
-    has_looked_aside = false;  // a damaged file is set aside by the next save
-    return last_read;
+    has_looked_aside = false;
+    // Sets a damaged file aside, whose time says which hosts it may have contained.
+    if (!sealed.is_broken() || !sealed.save(last_read)) return last_read;
   }
-  last_read = read->value_or(KnownHosts());
   if (!std::exchange(has_looked_aside, true)) learn_from_set_aside();
   last_read.complete_since = complete_since;
   return last_read;

@@ -351,13 +351,13 @@ TEST_F(HostKeys, AreConfirmedAfterTheirFileWasDamaged) {
     sign_in("u2");
     sign_in("u1");
     add_key("user", folder / "user");
-    EXPECT_EQ(connect(false), "");
-    EXPECT_EQ(kind_asked(), "firstUse") << replaced;
-    forget_host_key("localhost", server.port());
+    for (auto& [time, asked] : {std::pair(now_ms() + 1000, ""), std::pair(created_at, "firstUse")}) {
+      created_at = time;
+      EXPECT_EQ(connect(false), "");
+      EXPECT_EQ(kind_asked(), asked) << replaced;
+      forget_host_key("localhost", server.port());
+    }
   }
-  created_at = now_ms() + 1000;
-  EXPECT_EQ(connect(false), "");
-  EXPECT_EQ(kind_asked(), "");
 }
 
 TEST_F(HostKeys, AreRemovedForAnAddress) {
