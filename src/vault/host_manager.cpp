@@ -36,8 +36,9 @@ void HostManagerState::replace(const std::string& host_id, SharedHost changed) {
 
 void HostManagerState::put(const std::string& host_id, SharedHost host) {
   auto& place = hosts_[host_id];
-  // What was typed for the server at the old address must not be sent to another one.
-  if (place && host_port_key(place->host, place->port) != host_port_key(host->host, host->port))
+  // What was typed for a server must not be sent to another one.
+  if (place && (host_port_key(place->host, place->port) != host_port_key(host->host, host->port) ||
+                place->jumpHostIds != host->jumpHostIds))
     forget_typed_passwords(host_id);
   place = std::move(host);
   changed_.notify_all();

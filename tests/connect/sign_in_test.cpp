@@ -148,16 +148,19 @@ TEST_F(SignIn, SendsAPasswordThatIsForOneHostToNoOther) {
   as_other.jumpOverrideIdentityIds = {{"one", "other"}};
   EXPECT_EQ(error_of(as_other), "");
 
-  // At a new address, the host is another server.
-  for (bool reloaded : {false, true}) {
+  // At a new address or behind another jump host, it's another server.
+  for (bool has_new_address : {false, true}) {
     for (auto* identity : {"me", "other"}) must(hosts().type_password("one", identity, secret("of one")));
     auto moved = *hosts().find("one");
-    ++moved.port;
-    if (reloaded)
+    if (has_new_address) {
+      ++moved.port;
       add(std::move(moved));
-    else
+    } else {
+      moved.jumpHostIds = {"two"};
       hosts().replace("one", std::make_shared<vault::SshHost>(std::move(moved)));
-    for (auto* identity : {"me", "other"}) EXPECT_FALSE(hosts().typed_password("one", identity)) << reloaded;
+    }
+    for (auto* identity : {"me", "other"})
+      EXPECT_FALSE(hosts().typed_password("one", identity)) << has_new_address;
   }
 }
 

@@ -85,14 +85,15 @@ async function storeHosts(drafts: ReadonlyMap<string, HostDraft>) {
   }
   const change = async (old: Host, { folderId = old.folderId, ...changes }: HostDraft) => {
     // The saved host key and system are those of the server at the old address, and so is a password that was only
-    // typed.
+    // typed. Behind other jump hosts, the same address may be another server.
     const moved = endpointOf(old) !== endpointOf(changes)
+    const hasNewWay = String(old.jumpHostIds ?? []) !== String(changes.jumpHostIds)
     const entry = await changeEntry("host", userId, old.id, {
       ...changes,
       ...(moved && { serverFingerprint: null, os: null }),
     })
     const open = async (): Promise<Host> => {
-      if (moved) {
+      if (moved || hasNewWay) {
         const info = await call("host_load", { encryptedHost: entry })
         return { ...placed(info, { ...old, folderId }), passwordTyped: false }
       }
@@ -107,7 +108,7 @@ async function storeHosts(drafts: ReadonlyMap<string, HostDraft>) {
     [...drafts].map(([id, draft]) => {
       const old = hosts.get(id)
       const password = signsInWithEntry(draft) ? null : (draft.password ?? null)
-      const whole = losesPassword(old, draft) ? { ...draft, password } : draft
+      const whole = losesPassword(old, draft) ? { ...draft, password, passwordIdentityId: null } : draft
       return old ? change(old, whole) : create(id, whole)
     }),
   )

@@ -101,17 +101,17 @@ test("editing a host doesn't save a password that was typed only to connect", as
   expect(useHosts.getState().hosts.get(id)).toMatchObject({ passwordLength: 9, passwordTyped: true })
 })
 
-test("a password that was typed only to connect isn't for the server at a new address", async () => {
+test.each([
+  ["at a new address", { host: "elsewhere.example.com" }],
+  ["behind another jump host", { jumpHostIds: ["gate"] }],
+])("a password that was typed only to connect isn't for the server %s", async (_place, change) => {
   await loadHosts("me")
   const { password: _, ...unchanged } = draft
   const id = await saveHost(null, unchanged)
   await changeHostPassword(id, "for today")
-  await saveHost(id, { ...draftOf(useHosts.getState().hosts.get(id)!), host: "elsewhere.example.com" })
+  await saveHost(id, { ...draftOf(useHosts.getState().hosts.get(id)!), ...change })
   expect((await call("host_get_data", { hostId: id, includePassword: true })).password).toBeFalsy()
-  expect(useHosts.getState().hosts.get(id)).toMatchObject({
-    host: "elsewhere.example.com",
-    passwordTyped: false,
-  })
+  expect(useHosts.getState().hosts.get(id)).toMatchObject({ ...change, passwordTyped: false })
 })
 
 test.each([
@@ -136,6 +136,7 @@ test.each([
   await saveHostPassword(id, "me", "for me")
   await saveHost(id, { ...draftOf(useHosts.getState().hosts.get(id)!), ...change })
   expect((await row(id)).password).toBe(password)
+  expect((await row(id)).passwordIdentityId).toBe(password && "me")
 })
 
 test("a new address deletes the saved host key and system, and a new name doesn't", async () => {
