@@ -12,18 +12,17 @@ const states: Record<TabStatus, StateName> = {
   error: "lost",
 }
 
-/** Returns whether the session has never existed. Then it has failed, and isn't lost. */
-const neverWas = ({ type, metadata }: SessionTab) =>
-  type === "ssh"
-    ? !!metadata.errorMessage
-    : type === "sftp" && !metadata.remoteHome && !metadata.fileSessionId
+/** Whether the last attempt to connect a pane has failed. Otherwise its session has ended, or was lost. Each attempt
+ *  clears the home folder on a host. */
+export const failedToConnect = ({ type, status, metadata }: SessionTab) =>
+  isOffline(status) && (type === "ssh" ? !!metadata.errorMessage : type === "sftp" && !metadata.remoteHome)
 
 /** Returns the state of a pane's session, if it has one. */
 export function stateOf(pane: SessionTab, isAsked: (pane: SessionTab) => boolean): StateName | undefined {
   if (isAsked(pane)) return "asks"
   if (pane.type === "welcome") return undefined
   if (pane.silent) return "waiting"
-  return isOffline(pane.status) && neverWas(pane) ? "failed" : states[pane.status]
+  return failedToConnect(pane) ? "failed" : states[pane.status]
 }
 
 /** Returns a function that tells whether a question is open in a pane. */

@@ -4,6 +4,7 @@ import { closeQuestion, openQuestion } from "../../ui/questions"
 import { plain } from "../../ui/text"
 import { useAnswer } from "../../ui/useAnswer"
 import { editHost } from "../../vault/home"
+import { distinctName } from "../../vault/hosts/distinctName"
 import { type Host, useHosts } from "../../vault/hosts/store"
 import { labels, useKeys } from "../../vault/keys/store"
 import { type ConnectAs, asSaved } from "./connectAs"
@@ -46,7 +47,7 @@ export function ConnectAsQuestion(props: ConnectAsProps) {
   }
   return (
     <Question
-      title={`Connect to ${hosts.get(hostId)?.name ?? "host"}`}
+      title={`Connect to ${distinctName(hostId) ?? "host"}`}
       cameByItself={!!why}
       main={{ label: "Connect", act }}
       others={[{ label: "Cancel", keys: "Escape", act: close }]}

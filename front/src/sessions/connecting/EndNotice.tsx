@@ -1,14 +1,22 @@
 import type { SessionTab } from "../../backend"
-import { type StateName, State } from "../../ui/State"
+import { State } from "../../ui/State"
 import { reasonOf } from "../../ui/text"
 import { useHosts } from "../../vault/hosts/store"
 import { useWorkspace } from "../../workspace/workspace"
 import { waysOn } from "./otherWays"
 import "./EndNotice.css"
 
+/** What can have happened to a session that isn't there, by the state that is shown for it. */
+export const endings = {
+  failed: "Connection failed",
+  lost: "Disconnected",
+  stopped: "Session ended",
+}
+export type Ending = keyof typeof endings
+
 interface EndNoticeProps {
   tab: SessionTab
-  state: StateName
+  state: Ending
   /** What happened, with the time: "Disconnected at 14:02". */
   what: string
   why: string

@@ -4,8 +4,9 @@ import type { SessionTab } from "../../backend"
 import { useQuestions } from "../../ui/questions"
 import { Attention } from "../../ui/surprise"
 import { plain } from "../../ui/text"
+import { failedToConnect } from "../../workspace/paneState"
 import { isOffline, isRoot } from "../../workspace/workspace"
-import { EndNotice } from "../connecting/EndNotice"
+import { EndNotice, endings } from "../connecting/EndNotice"
 import { waysOn } from "../connecting/otherWays"
 import { copyTo } from "./copying"
 import { editPath, listActions } from "./listActions"
@@ -32,7 +33,7 @@ export function HostSide({ tab, side, inUse, isConnected, isKnown, close }: Host
   const asked = useQuestions(({ questions }) => questions.some(({ place }) => place === id))
   const isConnecting = status === "connecting"
   const isOver = isOffline(status)
-  const hasFailed = isOver && !metadata.remoteHome // which each attempt to connect clears
+  const ending = failedToConnect(tab) ? "failed" : "lost"
   const isDenied = listsOf(id).remote.use(() => listsOf(id).remote.deniedPath !== null)
   const owner = inUse && side === "remote"
   const connect = () => connectFiles(id)
@@ -44,7 +45,10 @@ export function HostSide({ tab, side, inUse, isConnected, isKnown, close }: Host
     before.current = status
   }, [status])
   const connectByKey = () => !attention.isLost && connect()
-  const again = () => [isConnecting ? [] : waysOn(tab, hasFailed, connectByKey), [editPath(id, "remote")]]
+  const again = () => [
+    isConnecting ? [] : waysOn(tab, ending === "failed", connectByKey),
+    [editPath(id, "remote")],
+  ]
   return (
     <Side
       tab={tab}
@@ -69,8 +73,8 @@ export function HostSide({ tab, side, inUse, isConnected, isKnown, close }: Host
       {!asked && (isOver || (isConnecting && isKnown)) && (
         <EndNotice
           tab={tab}
-          state={hasFailed ? "failed" : "lost"}
-          what={isConnecting ? "Connecting" : hasFailed ? "Connection failed" : "Disconnected"}
+          state={ending}
+          what={isConnecting ? "Connecting" : endings[ending]}
           why={metadata.errorMessage ?? ""}
           connecting={isConnecting}
           inUse={owner}

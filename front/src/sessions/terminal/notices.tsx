@@ -1,20 +1,17 @@
 import { createPortal } from "react-dom"
 
 import type { SessionEnd } from "../../backend"
-import type { StateName } from "../../ui/State"
 import { useQuestions } from "../../ui/questions"
 import { clock } from "../../ui/text"
 import { storeByPane } from "../../workspace/workspace"
-import { EndNotice } from "../connecting/EndNotice"
+import { EndNotice, type Ending, endings } from "../connecting/EndNotice"
 import type { PaneProps } from "../kinds"
 
 /** A message from vostel between the lines of a terminal. */
 interface Notice {
   /** The element between the lines that contains it. */
   place: HTMLElement
-  state: StateName
-  /** What happened: "Disconnected". */
-  what: string
+  state: Ending
   at: number
   why: string
   /** When the terminal was reconnected. */
@@ -52,7 +49,7 @@ export function Notices(props: NoticesProps) {
     createPortal(
       notice.again || asked ? (
         <p className="notice past">
-          {notice.what} at {clock(notice.at)}
+          {endings[notice.state]} at {clock(notice.at)}
           {notice.again && `, reconnected at ${clock(notice.again)}`}
         </p>
       ) : (
@@ -67,7 +64,6 @@ export function Notices(props: NoticesProps) {
 /** Only the latest notice has buttons, and only while the terminal isn't connected. */
 const Now = ({
   state,
-  what,
   at,
   why,
   tab,
@@ -78,17 +74,17 @@ const Now = ({
 }: Notice & NoticesProps & { isLast: boolean }) => (
   <EndNotice
     {...{ tab, state, why, inUse }}
-    what={`${what} at ${clock(at)}`}
+    what={`${endings[state]} at ${clock(at)}`}
     connecting={isLast && tab.status === "connecting"}
     {...(isLast && tab.status !== "connected" && { close, connect })}
   />
 )
 
 /** Describes how a session ended. */
-export function describeEnd(end: SessionEnd | null): Pick<Notice, "state" | "what" | "why"> {
+export function describeEnd(end: SessionEnd | null): Pick<Notice, "state" | "why"> {
   const status = end?.exitStatus ? `The shell exited with status ${end.exitStatus}.` : ""
   const why = end?.why ?? status
-  if (end?.lost?.kind === "refusedByHost") return { state: "failed", what: "Connection failed", why }
-  if (end?.lost) return { state: "lost", what: "Disconnected", why }
-  return { state: "stopped", what: "Session ended", why }
+  if (end?.lost?.kind === "refusedByHost") return { state: "failed", why }
+  if (end?.lost) return { state: "lost", why }
+  return { state: "stopped", why }
 }

@@ -163,7 +163,7 @@ function tellFailure(pane: string, why: string) {
   typedAhead.delete(pane)
   if (!why) return // it was connected only for a moment, and tells itself that it has ended
   const place = screens.get(pane)?.lines()
-  if (place) notify(pane, { state: "failed", what: "Connection failed", why, place })
+  if (place) notify(pane, { state: "failed", why, place })
 }
 
 /** Ends the session of a pane that is being closed. */
