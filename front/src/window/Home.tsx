@@ -14,6 +14,7 @@ import { KeysPage } from "../vault/keys/KeysPage"
 import { ReadyUpdate } from "../update/UpdateSettings"
 import { useBackups } from "../vault/backup/daily"
 import type { PageProps } from "../workspace/pages"
+import { keysOf } from "./keys"
 import { lockVault } from "./lockVault"
 import { openHost, openHostIn } from "./tabActions"
 import { type PageName, goHome, pageKeys, useHome } from "../vault/home"
@@ -68,7 +69,7 @@ export function Home({ userId }: { userId: string }) {
         ))}
         <footer>
           {vault && vaultName(vault)}
-          <button className="plain" tabIndex={-1} title="Ctrl+Shift+L" onClick={lockVault}>
+          <button className="plain" tabIndex={-1} title={keysOf(lockVault)} onClick={lockVault}>
             Lock
           </button>
         </footer>

@@ -12,6 +12,7 @@ import { useDrag } from "../workspace/dropArea"
 import { pressTab } from "./drag"
 import { useBackups } from "../vault/backup/daily"
 import { goHome } from "../vault/home"
+import { keysOf } from "./keys"
 import { nameGroup, paneActions } from "./paneActions"
 import { paneInUse } from "../workspace/paneInUse"
 import { reportBounds } from "./bounds"
@@ -84,7 +85,7 @@ export function Strip() {
         className="plain new-tab"
         tabIndex={-1}
         aria-label="New tab"
-        title="Ctrl+Shift+T"
+        title={keysOf(newTab)}
         onClick={newTab}
       >
         +

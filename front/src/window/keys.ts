@@ -88,6 +88,9 @@ const everywhere: Action[] = [
   })),
 ]
 
+/** Returns the keys of a shortcut, for the button that does the same. */
+export const keysOf = (act: Action["act"]) => everywhere.find((action) => action.act === act)?.keys
+
 /** Keys for tabs that don't exist belong to the program in the terminal. */
 const toTab = (): Action[] =>
   windowNow()
