@@ -12,7 +12,7 @@ import { terminalOn } from "../sessions/terminal/terminalOn"
 import { isOffline, tabNow, windowNow, useWorkspace, windowIn } from "../workspace/workspace"
 
 /** In milliseconds. Slightly less than the back end's time limit. */
-const patience = 115_000
+const requestTimeLimit = 115_000
 /** In milliseconds. Between a question that was answered and the connection that this starts, a tab isn't considered
  *  failed. */
 const breath = 500
@@ -63,7 +63,7 @@ const connected = (pane: string, asks: () => unknown) =>
     const stops = [useWorkspace, useQuestions, useProgress].map((store) => store.subscribe(check))
     const limit = setTimeout(
       () => end(() => reject("The user did not sign in to the server in time.")),
-      patience,
+      requestTimeLimit,
     )
   })
 

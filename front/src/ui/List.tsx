@@ -52,8 +52,14 @@ interface ListProps<Row> {
   below?: ReactNode
 }
 
-const page = 15
-const steps: Record<string, number> = { ArrowDown: 1, ArrowUp: -1, PageDown: page, PageUp: -page }
+/** By how many rows Page Up and Page Down move. Most lists show more, so none is passed unseen. */
+const rowsPerPage = 15
+const steps: Record<string, number> = {
+  ArrowDown: 1,
+  ArrowUp: -1,
+  PageDown: rowsPerPage,
+  PageUp: -rowsPerPage,
+}
 /** Not used if the list has a field above it: there, these keys move in the text. */
 const ends: Record<string, number> = { Home: -Infinity, End: Infinity }
 

@@ -6,7 +6,7 @@ import { takesEscape } from "./pointer"
 import { surprise, typingPause } from "./surprise"
 
 /** In milliseconds. After that, something must have failed, and a window that ignores all keys would be worse. */
-const longest = 5000
+const longestHold = 5000
 
 /** The number of changes that are under way. */
 let changes = 0
@@ -15,7 +15,7 @@ let held: KeyboardEvent[] = []
 /** Holds back key presses until a change of tab or page is complete, then sends them to the element that has the focus
  *  there. If the change fails, they are discarded. */
 export function holdKeys<Value>(change: Promise<Value>): Promise<Value> {
-  const tooLong = new Promise((_, reject) => setTimeout(reject, longest))
+  const tooLong = new Promise((_, reject) => setTimeout(reject, longestHold))
   holdKeysUntil(Promise.race([change, tooLong]))
   return change
 }
@@ -79,7 +79,7 @@ const keyboardNow = () => (document.activeElement ?? document.body) as HTMLEleme
 /** Must be the first listener for mouse presses, and for `blur` of the window. */
 export function notePress({ timeStamp }: Event) {
   lastKey = ""
-  presses = presses.filter(({ at }) => timeStamp - at < longest)
+  presses = presses.filter(({ at }) => timeStamp - at < longestHold)
   presses.push({ at: timeStamp, place: changes ? null : keyboardNow() }) // not known until the change is complete
 }
 

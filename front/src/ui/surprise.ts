@@ -4,7 +4,7 @@ export const surprise = 500
 /** In milliseconds. Nobody pauses for this long in the middle of a word, a line or a password. */
 export const typingPause = 1000
 /** Nobody types for this many milliseconds without a pause. */
-const longest = 10_000
+const longestTyping = 10_000
 const presses = ["keydown", "keypress", "keyup", "mousedown", "mouseup", "click"]
 
 /** Whether the user can have noticed what is there now. Until then, keys are meant for something else. */
@@ -53,7 +53,7 @@ export function guard(element: HTMLElement | null, { cameByItself, isKnown, miss
     const early = isKey ? attention.isLost : age < surprise
     if (isStruck) {
       held = early || (held && event.repeat)
-      if (early && cameByItself && age < longest) attention.lose()
+      if (early && cameByItself && age < longestTyping) attention.lose()
     }
     if (!early && !(held && isKey)) return
     event.preventDefault()

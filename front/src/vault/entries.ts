@@ -60,7 +60,7 @@ export function onChangeElsewhere(listener: () => void): () => void {
 let current: { hasWritten: boolean } | undefined
 
 /** How long a change waits for those before it, in milliseconds. */
-const patience = 60_000
+const longestTurn = 60_000
 
 /** Runs changes to stored entries one after the other, also those of other windows. Each change has to start from the
  *  result of the one before, and must not bring back an entry that another one has deleted. A change whose turn doesn't
@@ -72,7 +72,7 @@ const patience = 60_000
 export function inTurn<Result>(change: () => Promise<Result>): Promise<Result> {
   const wait = new AbortController()
   const tooLong = "An earlier change to the vault hasn’t been saved yet. Try again, or restart vostel."
-  const timer = setTimeout(() => wait.abort(tooLong), patience)
+  const timer = setTimeout(() => wait.abort(tooLong), longestTurn)
   return navigator.locks.request("entries", { signal: wait.signal }, async () => {
     clearTimeout(timer)
     const turn = (current = { hasWritten: false })

@@ -9,14 +9,14 @@ import { useWorkspace } from "../workspace/workspace"
 import { lossesWith, savesIn } from "./tabActions"
 
 /** In milliseconds. After that, a file whose save is under way counts as unsaved: its host may never respond. */
-const patience = 5000
+const longestSave = 5000
 
 /** Locks the vault, which closes all sessions. */
 export async function lockVault() {
   const saves = savesIn(Object.values(useWorkspace.getState().tabs))
   if (saves.length)
     await holdKeys(
-      Promise.race([Promise.allSettled(saves), new Promise((resolve) => setTimeout(resolve, patience))]),
+      Promise.race([Promise.allSettled(saves), new Promise((resolve) => setTimeout(resolve, longestSave))]),
     )
   if (!thisWindow.isMain) return askMainWindow({ lock: true })
   const tabs = Object.values(useWorkspace.getState().tabs)

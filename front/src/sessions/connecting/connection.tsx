@@ -22,6 +22,7 @@ import { HostWaits } from "./HostWaits"
 import { jumpHostsOf } from "../../vault/hosts/route"
 import { secretAccepted } from "./secrets"
 
+/** More would push the question about them out of sight. */
 const mostMessages = 5
 
 /** The progress of a connection that is being opened. */

@@ -19,6 +19,7 @@ interface AffectedFilesProps {
   owner: Owner
 }
 
+/** More would push the buttons out of a small pane. */
 const mostFilesListed = 6
 
 const things = (entries: readonly FileEntry[]) => {

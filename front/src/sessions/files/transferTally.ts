@@ -93,6 +93,7 @@ interface Seen {
 }
 
 const over = new Set<JobStatus>(["completed", "failed", "cancelled"])
+/** In one line of the list. Thousands of files can fail for the same reason. */
 const mostFailures = 100
 /** In milliseconds. Small files that follow one another within this time are counted as one group, as each may be done
  *  before the next one is known. */

@@ -17,8 +17,8 @@ import { followCopies } from "./openWith"
 import { type Row, Tally } from "./transferTally"
 
 /** In milliseconds: the shortest time between two updates of the page, and the longest while something is copied. */
-const between = 250
-const atLeast = 1000
+const transferRedrawInterval = 250
+const longestTransferRedrawInterval = 1000
 
 /** By file session id. Tallies change in place, and the count triggers redraws. */
 const tallies = new Map<string, Tally>()
@@ -41,8 +41,8 @@ export function redrawTransfers() {
     useChanges.setState(({ count }) => ({ count: count + 1 }))
     // A silent host sends no news, but its speed changes.
     clearTimeout(silence)
-    if (isRunning) silence = setTimeout(redrawTransfers, atLeast)
-  }, between)
+    if (isRunning) silence = setTimeout(redrawTransfers, longestTransferRedrawInterval)
+  }, transferRedrawInterval)
 }
 
 /** Returns the transfers of a file session, and redraws when they change. */

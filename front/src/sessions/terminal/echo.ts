@@ -5,7 +5,7 @@ import { coreOf } from "./xtermCore"
 
 /** In bytes. Shells and editors print less than this for a letter. Longer output may be a screen that is drawn in
  *  several parts. */
-const longest = 256
+const longestEcho = 256
 
 /** Draws the output that follows a key press immediately instead of with the next frame, so that typing feels
  *  direct. */
@@ -22,7 +22,7 @@ export class Echo {
 
   printed(bytes: number) {
     const { coreService } = coreOf(this.terminal)
-    if (bytes > longest) this.awaited = 0
+    if (bytes > longestEcho) this.awaited = 0
     // While a program hides the cursor, it's still drawing.
     if (!this.awaited || coreService.isCursorHidden) return
     --this.awaited

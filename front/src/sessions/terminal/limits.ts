@@ -39,7 +39,7 @@ const mostLinks = 50_000
 const longestLink = 2500
 
 /** How many milliseconds these sequences may block the page at a time. */
-const patience = 50
+const longestBlock = 50
 
 /** Limits what a single sequence does, and lets the page handle other events between many of them. */
 export function limitWork(terminal: Terminal) {
@@ -49,7 +49,7 @@ export function limitWork(terminal: Terminal) {
       begun = performance.now()
       setTimeout(() => (begun = 0))
     }
-    if (performance.now() - begun < patience) return false
+    if (performance.now() - begun < longestBlock) return false
     return new Promise((resolve) => setTimeout(() => resolve(false)))
   }
   const core = coreOf(terminal)

@@ -92,7 +92,7 @@ function ExistingKey({ value, change, ofHost }: NewKeyFieldsProps) {
 }
 
 /** How often to look for connected security keys. */
-const interval = 2000
+const securityKeyCheckInterval = 2000
 
 function usePluggedIn() {
   const [devices, setDevices] = useState<{ path: string; name: string }[]>([])
@@ -103,7 +103,7 @@ function usePluggedIn() {
       const found = await call("fido2_list_devices").catch(() => [])
       if (stop) return
       setDevices(found)
-      timer = setTimeout(refresh, interval)
+      timer = setTimeout(refresh, securityKeyCheckInterval)
     }
     refresh()
     return () => {
