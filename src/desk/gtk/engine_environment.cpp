@@ -39,6 +39,8 @@ constexpr Variable always[]{
     {"JSC_forceRAMSize", "268435456"},
     // It reads the system's memory statistics byte by byte every few seconds. Pages have little to release.
     {"WEBKIT_DISABLE_MEMORY_PRESSURE_MONITOR", "1"},
+    // Otherwise, each page first asks the desktop's portal for the power mode, and waits 25 s if it is stuck.
+    {"GIO_USE_POWER_PROFILE_MONITOR", "dbus"},
 };
 
 // Even a query of OpenGL's features loads its driver. A driver that draws in software contains a compiler,

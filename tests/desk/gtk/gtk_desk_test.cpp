@@ -14,6 +14,7 @@
 
 #include "desk/gtk/engine_environment.h"
 #include "desk/gtk/graphics.h"
+#include "support/desktop_service.h"
 #include "support/page_run.h"
 
 namespace vostel::desk {
@@ -307,6 +308,23 @@ TEST(GtkDesk, OpensPagesWhileTheSystemReplacesTheEngine) {
   withdraw_libraries();  // of earlier tests, which the new process would take for the user's choice
   GTEST_FLAG_SET(death_test_style, "threadsafe");  // starts the test in a new process
   EXPECT_EXIT(std::_Exit(!opens()), testing::ExitedWithCode(0), "");
+}
+
+// A page would wait for its response, and some desktops have one that never responds.
+TEST(GtkDesk, OpensPagesWithoutAskingTheDesktopPortal) {
+  auto opens = [] {
+    test::need_display();
+    std::string display = ::getenv("DISPLAY");
+    std::atomic<bool> asked = false;
+    test::DesktopService portal("org.freedesktop.portal.Desktop", [&](auto*) { asked = true; });
+    test::TempFolder sockets;
+    ::setenv("DISPLAY", display.c_str(), true);  // the new bus has removed both
+    ::setenv("XDG_RUNTIME_DIR", sockets.path().c_str(), true);
+    test::PageRun().run("report(1)");
+    std::_Exit(asked);
+  };
+  GTEST_FLAG_SET(death_test_style, "threadsafe");  // starts the test in a new process
+  EXPECT_EXIT(opens(), testing::ExitedWithCode(0), "");
 }
 
 /// The engine ends the whole program if it can't start a page's process.
