@@ -25,7 +25,7 @@ constexpr std::array<Wording, 18> wordings{{
     {"Conflict detected: ", "Data conflict detected during sync."},
     {"Encryption error: ", "Failed to encrypt/decrypt cache database."},
     {"Key derivation failed: ", "Failed to derive cache encryption key. Please check keychain access."},
-    {"Keyring unavailable: ", "Your desktop's keyring is locked or not running."},
+    {"Keyring unavailable: ", "Your desktop's keyring is locked, not running or has denied access."},
     {"Keyring lacks the key: ", "Your desktop's keyring does not have the key to your vaults."},
     {"Key unusable: ", "The key to your vaults is not available: {}"},
     {"Disk full: ", "Cache operation failed."},

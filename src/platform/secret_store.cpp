@@ -225,7 +225,9 @@ class DesktopStore final : public SecretStore {
 }  // namespace
 
 SecretStoreError::operator Error() const {
-  return {kind == Kind::unavailable ? "Your desktop's keyring is locked or not running." : reason, reason};
+  return {kind == Kind::unavailable ? "Your desktop's keyring is locked, not running or has denied access."
+                                    : reason,
+          reason};
 }
 
 std::unique_ptr<SecretStore> open_secret_store(fs::path folder) {

@@ -76,7 +76,8 @@ class CacheCommands : public testing::Test {
 
 constexpr std::string_view ready = R"("\"ready\"")", degraded = R"("\"degraded\"")",
                            recovered = R"("\"recovered_from_reset\"")",
-                           keyring_away = "!Your desktop's keyring is locked or not running.",
+                           keyring_away =
+                               "!Your desktop's keyring is locked, not running or has denied access.",
                            key_lost = "!Your desktop's keyring does not have the key to your vaults.";
 
 TEST_F(CacheCommands, KeepsRowsBetweenStarts) {

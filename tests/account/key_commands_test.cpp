@@ -192,7 +192,8 @@ TEST_F(KeyManager, OpensARememberedSessionWithoutThePassword) {
   EXPECT_THAT(error_of("sek_disable_auto_unlock", {{"userId", "u2"}}), StartsWith("Account mismatch"));
   secrets.failure = platform::SecretStoreError{platform::SecretStoreError::Kind::unavailable, "locked"};
   EXPECT_EQ(error_of("sek_disable_auto_unlock", {{"userId", "u1"}}),
-            "Automatic unlock could not be turned off: Your desktop's keyring is locked or not running.");
+            "Automatic unlock could not be turned off: Your desktop's keyring is locked, not running or has "
+            "denied access.");
   secrets.failure.reset();
   EXPECT_EQ(must(load(second)), data_key);
   call("sek_disable_auto_unlock", {{"userId", "u1"}});

@@ -251,7 +251,7 @@ TEST_F(LocalVaults, LeaveNoFilesWhenRemovedAndReportRemainingSecrets) {
   backend.secrets().failure =
       platform::SecretStoreError{platform::SecretStoreError::Kind::unavailable, "away"};
   EXPECT_EQ(backend.error_of("accounts_remove", {{"userId", id}}),
-            "Your desktop's keyring is locked or not running.");
+            "Your desktop's keyring is locked, not running or has denied access.");
   backend.secrets().failure.reset();
   EXPECT_EQ(backend.call("accounts_list"), json::array());
   for (auto& file : theirs) EXPECT_FALSE(fs::exists(file)) << file;

@@ -112,7 +112,8 @@ test("a vault can be deleted when the last used one is unknown, and data that re
     cache_get_local_startup_state: () => ({ activeUserId: null, tampered: true, localAccounts: [] }),
     cache_clear_active_user: () => void (cleared = true),
     km_local_vault_change_password: () => null,
-    accounts_remove: () => Promise.reject("Your desktop's keyring is locked or not running."),
+    accounts_remove: () =>
+      Promise.reject("Your desktop's keyring is locked, not running or has denied access."),
     local_vault_list: () => [],
   })
   await removeVault(vault!.userId, "correct horse")

@@ -248,7 +248,7 @@ TEST_F(Fetches, KeepOtherSecretsWhenTheTokenIsDeleted) {
   EXPECT_TRUE(secrets_of("u1").sek);
   secrets.failure = platform::SecretStoreError{platform::SecretStoreError::Kind::unavailable, "locked"};
   EXPECT_EQ(error_of("keychain_delete_token", {{"userId", "u1"}}),
-            "Your desktop's keyring is locked or not running.");
+            "Your desktop's keyring is locked, not running or has denied access.");
 }
 
 class Sockets : public Proxies {
