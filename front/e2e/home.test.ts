@@ -74,6 +74,14 @@ test("unsaved input is kept until the user discards it, and Enter doesn't remove
   await app.type("Password", password)
 })
 
+test("Ctrl+C leaves the clipboard alone when nothing is selected", async () => {
+  await using app = await App.start()
+  await app.paste("Password", "copied before")
+  await app.strike(keys.tab, keys.tab, [keys.control, "c"])
+  expect(await app.run("return document.activeElement.textContent")).toBe("Restore backup…")
+  expect(await app.run("return __VOSTEL__.invoke('clipboard-manager.read_text')")).toBe("copied before")
+})
+
 test("a new recovery key stays on the screen until the user has saved it", async () => {
   await using app = await App.start()
   await createVault(app)

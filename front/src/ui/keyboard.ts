@@ -3,6 +3,7 @@
 
 import { type KeyboardEvent, useEffect, useRef } from "react"
 
+import { strokeOf } from "./actions"
 import { completeKeyCodes } from "./foreignKeys"
 import {
   countKey,
@@ -94,6 +95,13 @@ function keepPaste(event: MouseEvent) {
   if (event.button === 1 && !place?.contains(document.activeElement)) event.preventDefault()
 }
 
+/** Keeps the clipboard if there is nothing to copy. Outside of text fields, the web view would empty it. */
+function keepCopied(event: globalThis.KeyboardEvent) {
+  const copies = ["Ctrl+C", "Ctrl+Insert"].includes(strokeOf(event))
+  if (copies && !getSelection()?.toString() && !(event.target as Element).matches(":read-write"))
+    event.preventDefault()
+}
+
 export function watchKeyboard() {
   completeKeyCodes()
   window.addEventListener("keydown", countKey, true)
@@ -111,6 +119,7 @@ export function watchKeyboard() {
     true,
   )
   window.addEventListener("mouseup", keepPaste, true)
+  window.addEventListener("keydown", keepCopied)
   // If text on the page is selected, the user may want to copy it. Otherwise, keys go to the main content.
   const enter = (event: globalThis.KeyboardEvent) => {
     if (hasKeyboard() || getSelection()?.toString()) return
