@@ -388,7 +388,6 @@ TEST(GtkDesk, ReportsThePathsOfDroppedFiles) {
     window.ondragover = (event) => { event.preventDefault(); accepted += 1; };
     const drop = (moves) => new Promise(async (done) => {
       window.ondrop = (event) => { event.preventDefault(); done(invoke("system_os_label", { moves: "1 1" })); };
-      setTimeout(done, 60_000, "no drop");
       await invoke("system_os_label", { moves });
       // The source hears that it may drop before it tells of another move.
       const [x, y] = moves.split(" ").slice(-2);
