@@ -20,7 +20,7 @@ BOOST_DESCRIBE_STRUCT(CreatedKey, (), (key, token))
 namespace {
 
 constexpr size_t longest_name = 64, most_keys = 20;
-constexpr uint16_t lowest_port = 1024;
+constexpr uint16_t lowest_port = 1024;  // lower ones need administrator rights
 
 using Snapshot = Task<Result<AgentsSnapshot>>;
 

@@ -15,7 +15,7 @@ namespace {
 
 constexpr Log log{"vostel_lib"};
 constexpr size_t largest_log = 50'000'000;
-constexpr size_t logs_kept = 9;
+constexpr size_t logs_kept = 9;  // with the new one, up to 500 MB
 
 class LevelWord final : public spdlog::custom_flag_formatter {
   void format(const spdlog::details::log_msg& line, const std::tm&, spdlog::memory_buf_t& out) override {

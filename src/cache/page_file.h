@@ -8,7 +8,7 @@
 
 namespace vostel::cache {
 
-inline constexpr size_t page_size = 4096;
+inline constexpr size_t page_size = 4096;  ///< SQLCipher's default, which existing databases have
 /// The rest of each page is its seal.
 inline constexpr size_t usable_size = page_size - 80;
 

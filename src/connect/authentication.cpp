@@ -23,7 +23,7 @@ using Prompts = wire::ssh::KeyboardInteractive::Request;
 template <class T>
 using Answered = wire::ssh::Result<T>;
 
-constexpr int most_rounds = 5;
+constexpr int most_rounds = 5;  // a server could go on asking without end
 constexpr size_t longest_message = 1000;
 
 struct KeyEvent {

@@ -14,7 +14,7 @@ struct JumpHop {
   vault::SharedHost host;
 };
 
-inline constexpr size_t max_jump_hops = 8;
+inline constexpr size_t max_jump_hops = 8;  ///< a longer chain is a mistake, and each hop has its own sign-in
 
 /// Returns the jump hosts through which a host is reached, in the order of connecting; empty for a direct
 /// connection. The jump hosts of a jump host are only used if it is the first in its list: any other one is

@@ -11,7 +11,7 @@
 namespace vostel::crypto {
 namespace {
 
-constexpr size_t challenge_length = 43;
+constexpr size_t challenge_length = 43;  // 32 bytes in base64url
 
 Result<void> check_user_id(std::string_view user_id) {
   if (user_id.empty() || user_id.contains('\n')) return fail("Invalid account id");

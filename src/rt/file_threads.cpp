@@ -7,6 +7,7 @@
 namespace vostel::rt {
 namespace {
 
+// Stand-ins stay until the program ends, so a drive that blocks everything can't add them without end.
 constexpr int file_threads = 8, most_stand_ins = 64;
 
 asio::thread_pool& file_pool() {

@@ -14,8 +14,8 @@
 namespace vostel::rt {
 namespace {
 
-constexpr int wire_threads = 4;
-constexpr int blocking_threads = 16;
+constexpr int wire_threads = 4;       // encryption takes so little that these serve all connections
+constexpr int blocking_threads = 16;  // most of them wait for the disk, so there may be more than cores
 
 // Bursts of data allocate and free megabytes again and again. Returning that memory to the system each time
 // would cost more than encrypting the data, so it is returned once a minute, and only after some work.

@@ -10,7 +10,7 @@ namespace {
 
 constexpr Log log{"vostel_lib::update::crash_guard"};
 
-constexpr uint32_t most_crashes = 3;
+constexpr uint32_t most_crashes = 3;  // fewer may have another cause, such as a full disk
 
 json::value read_json(const fs::path& path) {
   auto file = read_file(path, largest_state_file);

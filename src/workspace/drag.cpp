@@ -18,7 +18,7 @@ constexpr auto tick = 4ms;  // a quarter of a frame
 constexpr auto before_showing = 50ms, before_building = 100ms;
 // A window that the pointer only crosses must not cover the one that the user aims at.
 constexpr auto before_raising = 500ms;
-constexpr double tab_height = 36;
+constexpr double tab_height = 36;  // as in the pages: `tabHeight`
 
 /// A tab of another window is over this one's tabs or panes. Only this window gets the events.
 struct PaneHover {

@@ -5,7 +5,7 @@
 /// Functions on trees of panes. Each returns a new tree.
 namespace vostel::workspace {
 
-inline constexpr size_t most_panes = 16;
+inline constexpr size_t most_panes = 16;  ///< pages know it too: `mostPanes`
 
 /// The ids of the tabs, from left to right and from top to bottom.
 std::vector<std::string> leaf_ids(const PaneNode& tree);

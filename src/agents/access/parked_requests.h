@@ -15,7 +15,7 @@ namespace vostel::agents {
 /// so an agent that has lost its connection can ask again. Used on the back end's thread.
 class ParkedRequests {
  public:
-  static constexpr size_t most_of_one_agent = 64;
+  static constexpr size_t most_of_one_agent = 64;  ///< more than may ask the user, as results are kept too
 
   /// `is_paused` says whether the user isn't asked about this agent's requests at the moment.
   ParkedRequests(const rt::Executor& back_end, std::chrono::milliseconds patience,

@@ -111,7 +111,7 @@ struct AgentKey {
 };
 BOOST_DESCRIBE_STRUCT(AgentKey, (), (id, name, tokenHash, createdAt, lastUsedAt))
 
-inline constexpr uint16_t usual_port = 47823;
+inline constexpr uint16_t usual_port = 47823;  ///< agents' configurations contain it, so it must stay
 
 /// The settings of an account, the access keys of its agents, and the servers that are shared individually.
 struct AgentAccess {

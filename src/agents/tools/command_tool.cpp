@@ -5,7 +5,7 @@
 namespace vostel::agents {
 namespace {
 
-constexpr size_t longest_command = 64 * 1024;
+constexpr size_t longest_command = 64 * 1024;  // Linux accepts 128 KiB in one argument, with all quotes
 constexpr uint64_t usual_limit = 60, longest_limit = 600;  ///< seconds
 
 }  // namespace

@@ -12,7 +12,7 @@ namespace {
 
 using namespace std::chrono_literals;
 
-constexpr auto team_route_lasts = 300s;
+constexpr auto team_route_lasts = 300s;  // then a team's changes to its hosts apply
 constexpr auto idle_limit = 600s;
 constexpr auto window_limit = 30s;
 constexpr auto goodbye_limit = 5s;

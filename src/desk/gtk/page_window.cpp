@@ -547,7 +547,7 @@ void PageWindow::operator()(const window::Announce& news) {
   atk_object_set_role(notification, ATK_ROLE_NOTIFICATION);
   atk_object_set_parent(notification, bar.get());
   atk_object_notify_state_change(notification, ATK_STATE_SHOWING, true);
-  constexpr size_t most = 50;
+  constexpr size_t most = 50;  // a screen reader asks for a text only when its turn comes
   if (announced_.size() > most) announced_.pop_front();
 }
 

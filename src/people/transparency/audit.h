@@ -53,7 +53,7 @@ SelfAuditOutcome kt_audit_verdict(const SelfAnswer& answer, std::string_view acc
                                   std::optional<Audited> audited, const LogContext& context);
 
 /// For how many seconds the log may fail to respond, or to keep a promise.
-inline constexpr uint64_t patience = 259'200;
+inline constexpr uint64_t patience = 259'200;  ///< three days, so that a weekend raises no alarm
 
 /// Returns the result when the log hasn't responded. `due` is the end of the time limit; empty when the log
 /// has only just stopped responding.

@@ -8,7 +8,7 @@ namespace {
 using Point = std::array<uint8_t, crypto_core_ed25519_BYTES>;
 using Scalar = std::array<uint8_t, crypto_core_ed25519_SCALARBYTES>;
 
-constexpr uint8_t suite = 3;
+constexpr uint8_t suite = 3;  // ECVRF-EDWARDS25519-SHA512-TAI in RFC 9381
 enum Purpose : uint8_t { encode_to_curve = 1, challenge = 2, output = 3 };
 constexpr Point identity{1};
 

@@ -14,7 +14,7 @@ constexpr Log log{"vostel_lib::sftp::manager"};
 using Step = PutError::Step;
 
 constexpr uint64_t most_compared_at_once = 128 * 1024;
-constexpr int most_numbers = 10'000;
+constexpr int most_numbers = 10'000;  // then a name gets a random part instead of a number
 constexpr std::chrono::milliseconds while_paused{100};
 constexpr int most_surprises = 256;  // as many small files can be in transfer to one name
 

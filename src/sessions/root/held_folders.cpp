@@ -15,7 +15,7 @@ constexpr Log log{"vostel_lib::sftp::elevation"};
 
 constexpr size_t most_at_once = 64;
 constexpr size_t most_held = 256;  // servers can usually open 1,024 files, including those of transfers
-constexpr auto rest = 10s;
+constexpr auto rest = 10s;         // unused folders are closed after that
 constexpr int most_looks = 20;
 constexpr auto between_looks = 50ms;
 

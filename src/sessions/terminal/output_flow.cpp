@@ -9,7 +9,7 @@ namespace {
 
 using namespace std::chrono_literals;
 
-constexpr auto longest_wait_for_page = 2s;
+constexpr auto longest_wait_for_page = 2s;  // a page that hangs must not stop the program on the host
 
 // While a page has more bytes than this to draw, a small piece may be delayed by a frame without being
 // noticed.

@@ -14,7 +14,7 @@ namespace {
 
 constexpr Log log{"vostel_lib::ssh::session_log::writer"};
 
-constexpr size_t most_waiting_pieces = 64;
+constexpr size_t most_waiting_pieces = 64;  // then the terminal waits for the disk
 constexpr std::chrono::seconds longest_wait_for_disk{30};
 
 }  // namespace

@@ -50,7 +50,7 @@ std::optional<Armor> read_armor(std::string_view text) {
 }
 
 SecureString write_armor(std::string_view label, ByteView body) {
-  constexpr size_t columns = 70;
+  constexpr size_t columns = 70;  // as OpenSSH writes them
   SecureString base64(to_base64(body));
   std::string text;
   text.reserve(base64.size() + base64.size() / columns + 2 * label.size() + 64);

@@ -19,6 +19,7 @@ namespace {
 
 using Kind = KeyError::Kind;
 
+// A file says itself what opening it costs. More than this would exhaust the computer.
 constexpr uint64_t most_memory = 1024 * 1024;  ///< in KiB
 constexpr uint64_t most_passes = 64;
 constexpr uint64_t most_lanes = 255;

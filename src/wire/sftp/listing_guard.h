@@ -12,7 +12,7 @@ class ListingGuard {
  public:
   static constexpr uint64_t most_entries = 100'000 + 2;  ///< with "." and ".."
   static constexpr uint64_t most_bytes = 64 * 1024 * 1024;
-  static constexpr uint64_t most_replies = 4'096;
+  static constexpr uint64_t most_replies = 4'096;  ///< OpenSSH needs 1,000 for the most entries
 
   /// The message of the failure when a limit is exceeded. A failure from the server never has it.
   static constexpr std::string_view message = "vostel: directory listing too large";

@@ -11,7 +11,7 @@ namespace vostel::wire::sftp {
 class PacketReader {
  public:
   static constexpr uint32_t largest_packet = 4 * 1024 * 1024;
-  static constexpr uint32_t longest_handle = 256;
+  static constexpr uint32_t longest_handle = 256;  ///< the protocol's own limit
 
   struct Start {
     uint32_t length;  ///< of all that follows the length itself

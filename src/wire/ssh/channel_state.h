@@ -9,6 +9,7 @@ namespace vostel::wire::ssh {
 
 /// The connection's side of a channel. Used only on the connection's strand, except for the inbox.
 struct Channel::State : std::enable_shared_from_this<State> {
+  // As in OpenSSH.
   static constexpr uint32_t window_size = 2 * 1024 * 1024;
   static constexpr uint32_t largest_data = 32 * 1024;
 

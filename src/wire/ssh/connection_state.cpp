@@ -8,7 +8,7 @@
 namespace vostel::wire::ssh {
 namespace {
 
-constexpr int keep_alive_attempts = 3;
+constexpr int keep_alive_attempts = 3;  // as in OpenSSH
 constexpr std::chrono::seconds disconnect_limit{5};
 
 Error silent() { return {Error::Kind::timed_out, "The server stopped responding"}; }

@@ -5,7 +5,7 @@
 namespace vostel::wire::ssh {
 namespace {
 
-constexpr size_t least_padding = 4;
+constexpr size_t least_padding = 4;  // RFC 4253 requires it
 
 /// An idle connection's buffer has this size. It grows while reads fill it.
 constexpr size_t least_capacity = 8 * 1024;

@@ -6,7 +6,7 @@ namespace vostel::wire::ssh {
 namespace {
 
 constexpr std::string_view service = "ssh-connection";
-constexpr uint32_t most_prompts = 64;
+constexpr uint32_t most_prompts = 64;  // servers ask one or two questions at a time
 
 std::unexpected<Error> not_understood() {
   return fail(Error::Kind::protocol, "The server sent an invalid authentication reply");

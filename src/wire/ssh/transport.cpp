@@ -15,6 +15,7 @@ constexpr size_t most_unread = 1024 * 1024;
 /// A connection that is idle for this long frees its buffers.
 constexpr auto rest = 1s;
 
+/// Servers may send other lines before their version (RFC 4253). OpenSSH accepts as many.
 constexpr size_t longest_greeting = 8192;
 constexpr int most_greetings = 1024;
 
