@@ -1,13 +1,18 @@
 #include "app/log_file.h"
 
+#include <fcntl.h>
 #include <fmt/chrono.h>
 #include <spdlog/pattern_formatter.h>
 #include <spdlog/sinks/base_sink.h>
-#include <spdlog/sinks/stdout_sinks.h>
 #include <spdlog/spdlog.h>
+#include <sys/stat.h>
 
-#include <cstdio>
+#include <atomic>
+#include <condition_variable>
+#include <csignal>
+#include <thread>
 
+#include "base/descriptor.h"
 #include "base/text.h"
 
 namespace vostel::app {
@@ -15,7 +20,8 @@ namespace {
 
 constexpr Log log{"vostel_lib"};
 constexpr size_t largest_log = 50'000'000;
-constexpr size_t logs_kept = 9;  // with the new one, up to 500 MB
+constexpr size_t logs_kept = 9;           // with the new one, up to 500 MB
+constexpr size_t most_waiting = 1 << 20;  // bytes: enough for a disk that is slow for a moment
 
 class LevelWord final : public spdlog::custom_flag_formatter {
   void format(const spdlog::details::log_msg& line, const std::tm&, spdlog::memory_buf_t& out) override {
@@ -43,49 +49,92 @@ std::unique_ptr<spdlog::formatter> line_format() {
 }
 
 /// A log file that is replaced by an empty one of the same name before it gets too large.
-class LogFile final : public spdlog::sinks::base_sink<std::mutex> {
+class LogFile {
  public:
-  static std::shared_ptr<LogFile> open(const fs::path& path) {
-    auto file = std::shared_ptr<LogFile>(new LogFile(path));
-    return file->reopen() ? file : nullptr;
+  static std::optional<LogFile> open(fs::path path) {
+    LogFile file(std::move(path));
+    struct stat status;
+    if (!file.reopen(0) || ::fstat(file.file_, &status) != 0) return std::nullopt;
+    file.size_ = static_cast<size_t>(status.st_size);
+    if (file.size_ >= largest_log) file.begin_anew();
+    return file;
+  }
+
+  void write(std::string_view text) {
+    if (size_ != 0 && size_ + text.size() > largest_log) begin_anew();
+    write_all(file_, as_bytes(text));
+    size_ += text.size();
   }
 
  private:
   explicit LogFile(fs::path path) : path_(std::move(path)) {}
 
-  bool reopen() {
-    file_.reset(std::fopen(path_.c_str(), "ae"));
-    if (!file_) return false;
-    std::fseek(file_.get(), 0, SEEK_END);
-    size_ = static_cast<size_t>(std::ftell(file_.get()));
-    return size_ < largest_log || begin_anew();
+  bool reopen(int flags) {
+    file_ = Descriptor(::open(path_.c_str(), O_WRONLY | O_APPEND | O_CREAT | O_CLOEXEC | flags, 0666));
+    return file_ >= 0;
   }
 
-  bool begin_anew() {
-    std::error_code ignored;
-    fs::remove(path_, ignored);
+  void begin_anew() {
+    ::unlink(path_.c_str());
+    reopen(O_TRUNC);
     size_ = 0;
-    file_.reset(std::fopen(path_.c_str(), "we"));
-    return file_ != nullptr;
   }
 
+  fs::path path_;
+  Descriptor file_{-1};
+  size_t size_ = 0;
+};
+
+/// How many outputs have lines that aren't written yet.
+std::atomic<int> behind = 0;
+
+/// Writes lines on a thread of its own: a disk that hangs must not stop who logs.
+class Output final : public spdlog::sinks::base_sink<std::mutex> {
+ public:
+  using Write = std::move_only_function<void(std::string_view text)>;
+
+  static std::shared_ptr<Output> start(Write write) {
+    auto output = std::make_shared<Output>();
+    std::thread([output, write = std::move(write)]() mutable { output->run(write); }).detach();
+    return output;
+  }
+
+ private:
   void sink_it_(const spdlog::details::log_msg& line) override {
-    spdlog::memory_buf_t text;
-    formatter_->format(line, text);
-    if (size_ != 0 && size_ + text.size() > largest_log) begin_anew();
-    if (!file_) return;
-    std::fwrite(text.data(), 1, text.size(), file_.get());
-    std::fflush(file_.get());  // the last lines before a crash are the ones that matter
-    size_ += text.size();
+    if (waiting_.size() >= most_waiting) {
+      ++dropped_;
+      return;
+    }
+    if (waiting_.empty()) ++behind;
+    add(line);
+    news_.notify_one();
   }
   void flush_() override {}
 
-  struct Close {
-    void operator()(std::FILE* file) const { std::fclose(file); }
-  };
-  fs::path path_;
-  std::unique_ptr<std::FILE, Close> file_;
-  size_t size_ = 0;
+  void add(const spdlog::details::log_msg& line) {
+    spdlog::memory_buf_t text;
+    formatter_->format(line, text);
+    waiting_.append(text.data(), text.size());
+  }
+
+  void run(Write& write) {
+    std::unique_lock lock(mutex_);
+    for (;;) {
+      news_.wait(lock, [this] { return !waiting_.empty(); });
+      if (size_t lines = std::exchange(dropped_, 0))
+        add({"vostel_lib", spdlog::level::warn,
+             fmt::format("[Setup] {} lines are missing here: the log could not be written in time", lines)});
+      auto text = std::exchange(waiting_, {});
+      lock.unlock();
+      write(text);
+      --behind;
+      lock.lock();
+    }
+  }
+
+  std::condition_variable news_;
+  std::string waiting_;
+  size_t dropped_ = 0;
 };
 
 }  // namespace
@@ -113,13 +162,31 @@ void set_up_log(Log::Level level, const fs::path& folder, const std::string& fil
   fs::create_directories(folder, error);
   auto file = LogFile::open(folder / file_name);
 
-  std::vector<spdlog::sink_ptr> sinks{std::make_shared<spdlog::sinks::stdout_sink_mt>()};
-  if (file) sinks.push_back(file);
+  std::vector<spdlog::sink_ptr> sinks{
+      Output::start([](std::string_view text) { write_all(STDOUT_FILENO, as_bytes(text)); })};
+  if (file)
+    sinks.push_back(Output::start([file = std::move(*file)](auto text) mutable { file.write(text); }));
   auto logger = std::make_shared<spdlog::logger>("vostel", sinks.begin(), sinks.end());
   logger->set_formatter(line_format());
   logger->set_level(levels[static_cast<int>(level)]);
   Log::replace_logger(std::move(logger));
   if (!file) log.warn("[Setup] No log file: {} can't be written", (folder / file_name).string());
+}
+
+void finish_log() {
+  // Signal handlers call this, so it takes no locks.
+  for (int waits = 0; behind > 0 && waits < 1000; ++waits)
+    std::this_thread::sleep_for(std::chrono::milliseconds(1));
+}
+
+void finish_log_in_crashes() {
+  struct sigaction finish = {};
+  finish.sa_flags = SA_RESETHAND;
+  finish.sa_handler = [](int signal) {
+    finish_log();
+    std::raise(signal);
+  };
+  for (int signal : {SIGSEGV, SIGBUS, SIGILL, SIGFPE, SIGABRT}) ::sigaction(signal, &finish, nullptr);
 }
 
 void prune_old_logs(const fs::path& folder, std::string_view current_file) {

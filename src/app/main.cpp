@@ -36,6 +36,7 @@ void register_links(const desk::ApplicationContext& context) {
 /// Ends the process without running static destructors: other threads are still running and may use what
 /// those would destroy.
 [[noreturn]] void leave(int code) {
+  app::finish_log();
   std::fflush(nullptr);
   std::_Exit(code);
 }
@@ -203,6 +204,7 @@ int run(const fs::path& file, std::vector<std::string> arguments) {
 
   auto log_file = app::log_file_name(std::chrono::system_clock::now());
   app::set_up_log(app::log_level(std::getenv("VOSTEL_LOG")), folders.logs, log_file);
+  app::finish_log_in_crashes();
   log_to.info("[Setup] vostel {}", context.version);
 
   update::Program program{context.version, file, folders.data, app::publisher_of(context.identifier)};

@@ -11,6 +11,7 @@
 #include <cstdlib>
 #include <thread>
 
+#include "app/log_file.h"
 #include "desk/gtk/engine_environment.h"
 #include "desk/process_limits.h"
 
@@ -42,6 +43,7 @@ void start_again(const fs::path& file, std::vector<std::string> arguments) {
   std::vector<char*> words;
   for (auto& argument : arguments) words.push_back(argument.data());
   words.push_back(nullptr);
+  finish_log();
   std::fflush(nullptr);
   // The browser engine's processes end with their connections. Wait for them here, since the next program
   // won't.

@@ -1,10 +1,13 @@
+#include <fcntl.h>
 #include <gtest/gtest.h>
+#include <sys/stat.h>
 
 #include <chrono>
 #include <regex>
 
 #include "app/environment.h"
 #include "app/log_file.h"
+#include "base/descriptor.h"
 #include "support/temp_folder.h"
 
 namespace vostel::app {
@@ -45,11 +48,34 @@ TEST(Log, WritesOneLinePerMessageAndWorksWithoutAFolder) {
   set_up_log(Log::Level::info, folder / "logs", name);
   Log("vostel_lib::x").warn("[X] {}", "1\n[forged]");
   Log("vostel_lib::x").debug("unseen");
+  finish_log();
   EXPECT_TRUE(std::regex_match(
       std::string(as_text(*read_file(folder / "logs" / name))),
       std::regex(R"(\[\d{4}-\d\d-\d\d\]\[\d\d:\d\d:\d\d\]\[WARN\]\[vostel_lib::x\] \[X\] 1 \[forged\]\n)")));
   ASSERT_TRUE(write_file(folder / "file", {}));
   set_up_log(Log::Level::info, folder / "file", name);
+}
+
+/// A log file that nobody reads from yet: writing it blocks as soon as the pipe is full.
+TEST(Log, ContinuesWhileTheDiskHangsAndCountsTheLinesItDrops) {
+  test::TempFolder folder;
+  auto path = folder / "log";
+  ASSERT_EQ(::mkfifo(path.c_str(), 0600), 0);
+  Descriptor pipe(::open(path.c_str(), O_RDWR | O_CLOEXEC));
+  testing::internal::CaptureStdout();
+  set_up_log(Log::Level::info, folder.path(), "log");
+  std::string long_text(100'000, 'x');
+  for (int i = 0; i < 30; i++) Log("vostel_lib::x").info("{}", long_text);
+  Log("vostel_lib::x").info("unseen");
+
+  std::string read;
+  while (!read.contains("lines are missing here")) {
+    std::array<char, 4096> piece;
+    read.append(piece.data(), size_t(::read(pipe, piece.data(), piece.size())));
+  }
+  EXPECT_FALSE(read.contains("unseen"));
+  finish_log();
+  testing::internal::GetCapturedStdout();
 }
 
 }  // namespace
