@@ -91,7 +91,8 @@ Task<SftpResult<void>> create_file(std::shared_ptr<Files> files, std::string pat
 
 Task<SftpResult<void>> rename_entry(std::shared_ptr<Files> files, std::string from, std::string to) {
   auto moved = co_await files->rename(std::move(from), std::move(to));
-  // Hosts report only "Failure" for a folder on another disk, and for hardly anything else.
+  // Hosts report only "Failure" for a folder on another disk, but also for a full disk and much else. So
+  // pages say that it may be that.
   bool is_other_disk =
       !moved && (moved.error().kind == FileFailure::Kind::other_disk || moved.error().reason == "Failure" ||
                  moved.error().reason.ends_with(": Invalid cross-device link"));
