@@ -15,6 +15,7 @@
 #include "desk/gtk/page_window.h"
 #include "desk/gtk/wayland_scale.h"
 #include "desk/origin.h"
+#include "platform/folders.h"
 #include "platform/session_bus.h"
 #include "rt/threads.h"
 
@@ -253,7 +254,7 @@ int GtkDesk::run() {
   main_thread_->close();
   open_.clear();
   gdk_display_flush(gdk_display_get_default());  // otherwise, they would stay until the process has ended
-  places_.save();
+  if (platform::home_responds()) places_.save();
   leave_clipboard();
   return exit_code_;
 }
@@ -265,8 +266,10 @@ void GtkDesk::quit(int code) {
   });
 }
 
-bool GtkDesk::has_room_for_page() const {
-  return !webkit_web_context_get_sandbox_enabled(web_.get()) || has_room_for_sandbox();
+std::string GtkDesk::lacks_for_page() const {
+  if (!platform::home_responds()) return "a response from the home folder";
+  if (!webkit_web_context_get_sandbox_enabled(web_.get()) || has_room_for_sandbox()) return {};
+  return std::string("free space in ") + g_get_user_runtime_dir();
 }
 
 void GtkDesk::serve_pages() {

@@ -85,8 +85,9 @@ class GtkDesk : public Desk {
   void clear_secret();
   /// Gives what was copied to the desktop's clipboard manager, since it would end with this process.
   void leave_clipboard();
-  /// Whether a page's process can be started now. If the engine tries in vain, it ends the whole program.
-  bool has_room_for_page() const;
+  /// What a page's process must wait for, or nothing. Otherwise the engine would block or even end the whole
+  /// program.
+  std::string lacks_for_page() const;
 
   void carry_out(WindowSpec spec) override;
   void carry_out(const std::string& label, WindowRequest request) override;

@@ -115,9 +115,11 @@ void PageWindow::load(const std::string& page) { go_to(std::string(page_origin) 
 void PageWindow::go_to(std::string address, unsigned delay) {
   if (next_attempt_) g_source_remove(std::exchange(next_attempt_, 0));
   keep_descriptors();
-  if (!delay && desk_.has_room_for_page()) return webkit_web_view_load_uri(view_, address.c_str());
-  if (!delay && address != awaited_)
-    log.error("[Windows] The page of '{}' waits for free space in {}", label(), g_get_user_runtime_dir());
+  if (!delay) {
+    auto lacks = desk_.lacks_for_page();
+    if (lacks.empty()) return webkit_web_view_load_uri(view_, address.c_str());
+    if (address != awaited_) log.error("[Windows] The page of '{}' waits for {}", label(), lacks);
+  }
   awaited_ = std::move(address);
   auto again = [](void* window) -> gboolean {
     auto* self = static_cast<PageWindow*>(window);
