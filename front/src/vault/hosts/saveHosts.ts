@@ -64,11 +64,12 @@ export async function saveHost(id: string | null, draft: HostDraft): Promise<str
 }
 
 /** Saves several hosts by their ids, including new ones. If one can't be saved, the others still are, and the call
- *  rejects. */
-export const saveHosts = (drafts: ReadonlyMap<string, HostDraft>) => inTurn(() => storeHosts(drafts))
+ *  rejects. Rejects if another vault is open when it's their turn. */
+export const saveHosts = (drafts: ReadonlyMap<string, HostDraft>, userId = useHosts.getState().userId) =>
+  inTurn(() => storeHosts(drafts, userId))
 
-async function storeHosts(drafts: ReadonlyMap<string, HostDraft>) {
-  const { userId, hosts } = useHosts.getState()
+async function storeHosts(drafts: ReadonlyMap<string, HostDraft>, userId: string) {
+  const { hosts } = useHosts.getState()
   const workspaces = new Map<string | null, Promise<string>>()
   const workspaceIn = (folderId: string | null) => {
     const found = workspaces.get(folderId) ?? workspaceOf(userId, folderId)

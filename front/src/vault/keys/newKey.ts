@@ -1,7 +1,7 @@
 import { call } from "../../backend"
 import { nameOf } from "../../ui/paths"
 import { checkCertificate } from "./certificate"
-import { addKey } from "./store"
+import { addKey, useKeys } from "./store"
 
 export const sources = {
   file: "Import an existing key",
@@ -58,24 +58,25 @@ export async function chooseKeyFiles(): Promise<Partial<NewKey>> {
 
 /** Generates a key pair, or reads the existing one, and saves it in the vault. Returns its id there. */
 export async function makeKey({ source, label, privateKey, ...rest }: NewKey): Promise<string> {
+  const { userId } = useKeys.getState() // another vault may be open when the security key is touched
   switch (source) {
     case "ed25519":
     case "rsa": {
       const pair = await call("ssh_generate_keypair", { keyType: source, comment: label })
-      return addKey({ label: label || "New key", ...pair })
+      return addKey({ label: label || "New key", ...pair }, userId)
     }
     case "sk-ed25519":
     case "sk-ecdsa": {
       const pair = await call("fido2_generate_key", {
         options: { keyType: source, comment: label, devicePath: rest.devicePath || undefined },
       })
-      return addKey({ label: label || pair.deviceInfo.name, ...pair })
+      return addKey({ label: label || pair.deviceInfo.name, ...pair }, userId)
     }
     case "file": {
       const passphrase = rest.passphrase || undefined
       const key = await call("ssh_import_key", { content: privateKey, passphrase })
       if (rest.certificate) await checkCertificate(rest.certificate, key.public_key)
-      return addKey({
+      const payload = {
         label: label || key.comment || key.key_type,
         keyType: key.key_type,
         publicKey: key.public_key,
@@ -86,7 +87,8 @@ export async function makeKey({ source, label, privateKey, ...rest }: NewKey): P
         originalFormat: key.original_format ?? undefined,
         comment: key.comment ?? undefined,
         certificate: rest.certificate || undefined,
-      })
+      }
+      return addKey(payload, userId)
     }
   }
 }

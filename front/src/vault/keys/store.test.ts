@@ -2,6 +2,7 @@ import { afterEach, expect, test, vi } from "vitest"
 
 import { bridge } from "../../../stand-in/backend"
 import { call } from "../../backend"
+import { blankKey, makeKey } from "./newKey"
 import { giveIdentityPassword, loadKeys, saveIdentity } from "./store"
 
 afterEach(() => void vi.restoreAllMocks())
@@ -46,4 +47,15 @@ test("loading the identities again doesn't undo a change that is under way", asy
   await loading
   const { metadata } = await call("vm_get_entry_data", { entryId: id, includeSensitive: false })
   expect(metadata.hasPassword).toBe(true)
+})
+
+test("a new key isn't added to a vault that was opened while it was generated", async () => {
+  await loadKeys("me")
+  const answer = bridge.invoke
+  vi.spyOn(bridge, "invoke").mockImplementation(async (command, args: any) => {
+    if (command === "ssh_generate_keypair") await loadKeys("other")
+    if (command === "km_create_vault_entry") throw args.expectedUserId
+    return answer(command, args)
+  })
+  await expect(makeKey({ ...blankKey, source: "rsa" })).rejects.toBe("me")
 })

@@ -141,16 +141,16 @@ const kinds = {
   },
 } as const
 
-export const addKey = (payload: KeyPayload) => add("keys", payload)
+/** Adds a key to the open vault. Rejects if that isn't the vault of `userId`. */
+export const addKey = (payload: KeyPayload, userId?: string) => add("keys", payload, userId)
 export const changeKey = (id: string, changes: Partial<KeyPayload>) => change("keys", id, changes)
 /** Saves a key that the back end has sealed in the vault. */
 export const keepKey = (entry: SealedEntry) => put("keys", entry)
 export const saveIdentity = (id: string | null, payload: IdentityPayload) =>
   id ? change("identity", id, payload) : add("identity", payload)
 
-async function add(kind: keyof typeof kinds, payload: object): Promise<string> {
+async function add(kind: keyof typeof kinds, payload: object, userId = useKeys.getState().userId) {
   const { type } = kinds[kind]
-  const { userId } = useKeys.getState()
   const entry = { type, ...payload, createdAt: Date.now() }
   return put(kind, await sealEntry(userId, crypto.randomUUID(), entry))
 }

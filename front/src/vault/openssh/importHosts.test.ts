@@ -1,6 +1,6 @@
-import { expect, test } from "vitest"
+import { expect, test, vi } from "vitest"
 
-import "../../../stand-in/backend"
+import { bridge } from "../../../stand-in/backend"
 import { call } from "../../backend"
 import { readEntry } from "../entries"
 import { deleteHosts } from "../hosts/saveHosts"
@@ -133,4 +133,24 @@ test("hosts with the same private address behind two gateways stay apart, and re
   const scan = { ...(await call("ssh_config_scan", {})), hosts, keys: [] }
   const { hosts: plan } = planOf(scan, [stored("1", "A.example.org"), stored("2", "10.0.0.5", ["1"])], [])
   expect(plan.map(({ known }) => known?.id)).toEqual(["1", undefined, "2", undefined])
+})
+
+test("nothing is imported into a vault that was opened while a key was read", async () => {
+  await loadHosts("me")
+  await loadKeys("me")
+  const plan = planOf(await call("ssh_config_scan", {}), [], [])
+  const answer = bridge.invoke
+  const owners = new Set()
+  const invoke = vi.spyOn(bridge, "invoke").mockImplementation(async (command, args: any) => {
+    const owner = args?.expectedUserId ?? args?.input?.expectedUserId
+    if (command === "ssh_config_seal_key") await loadHosts("other")
+    if (owner) {
+      owners.add(owner)
+      throw "Another vault is open."
+    }
+    return answer(command, args)
+  })
+  await expect(importHosts(plan, plan, {})).rejects.toBe("Another vault is open.")
+  invoke.mockRestore()
+  expect([...owners]).toEqual(["me"])
 })

@@ -2,14 +2,19 @@ import { call } from "../../backend"
 import { workspaceOf } from "../entries"
 import { type HostDraft, draftOf, saveHosts } from "../hosts/saveHosts"
 import { type SignIn, signInWithKey } from "../hosts/signIn"
+import { useHosts } from "../hosts/store"
 import { certificateBeside } from "../keys/newKey"
 import { changeKey, keepKey, keysOf, useKeys } from "../keys/store"
 import type { FoundHost, FoundKey, Plan } from "./plan"
 
 /** Adds the key in a file to the vault, unless it's already there. Returns the key's id in the vault. */
-async function importKey({ path, name, known }: FoundKey, passphrase: string | undefined): Promise<string> {
+async function importKey(
+  userId: string,
+  { path, name, known }: FoundKey,
+  passphrase: string | undefined,
+): Promise<string> {
   if (known) return known.entryId
-  const { userId, keys } = useKeys.getState()
+  const { keys } = useKeys.getState()
   const { entry, fingerprint } = await call("ssh_config_seal_key", {
     input: {
       expectedUserId: userId,
@@ -35,10 +40,11 @@ export async function importHosts(
   wanted: { hosts: readonly FoundHost[]; keys: readonly FoundKey[] },
   passphrases: Readonly<Record<string, string>>,
 ): Promise<Record<string, string>> {
+  const { userId } = useHosts.getState() // another vault may be open once a key has been read
   const errors: Record<string, string> = {}
   const keys = new Map<string, string>()
   for (const key of wanted.keys)
-    await importKey(key, passphrases[key.path]).then(
+    await importKey(userId, key, passphrases[key.path]).then(
       (id) => keys.set(key.path, id),
       (reason) => (errors[key.path] = String(reason)),
     )
@@ -68,6 +74,6 @@ export async function importHosts(
   for (const host of plan.hosts)
     if (host.known && host.needsKeys && host.keys.some((path) => keys.has(path)))
       drafts.set(host.known.id, { ...draftOf(host.known), ...signIn(host) })
-  await saveHosts(drafts)
+  await saveHosts(drafts, userId)
   return errors
 }
