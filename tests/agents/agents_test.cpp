@@ -482,7 +482,7 @@ TEST(Agents, AreStoppedWhenTheirKeyIsRevoked) {
   while (!fs::exists(page.server.home() / "begun")) std::this_thread::sleep_for(std::chrono::milliseconds(5));
   auto key = page.backend.call("agents_get_state").at("keys").at(0).at("id");
   page.backend.call("agents_revoke_key", {{"id", key}});
-  EXPECT_EQ(call.get().text, "This access key was revoked in vostel. The server may still finish it.");
+  EXPECT_EQ(call.get().text, "This access key was revoked in vostel.");
 }
 
 TEST(Agents, StopWorkingWhenTheUserSignsOut) {

@@ -124,9 +124,10 @@ Task<ToolResult> Errands::run(Errand& errand, std::optional<Approval> question, 
   hosts_in_use_.erase(in_use);
   auto allowed = may_still(errand);
   bool is_closed = allowed || !scope_.is_open();
-  auto result = done ? std::move(*done)
-                     : ActionResult::failed((is_closed ? std::string(closed_text) : allowed.error().text) +
-                                            " The server may still finish it.");
+  auto result =
+      done ? std::move(*done)
+           : ActionResult::failed(is_closed ? std::string(closed_text) + " The server may still finish it."
+                                            : allowed.error().text);
   auto outcome = result.is_error ? ActivityOutcome::failed
                  : question      ? ActivityOutcome::approved
                                  : ActivityOutcome::allowed;
