@@ -2,7 +2,7 @@
 
 #include "base/log.h"
 #include "base/random.h"
-#include "rt/threads.h"
+#include "rt/file_threads.h"
 #include "sessions/files/checksum.h"
 
 namespace vostel::sessions {
@@ -108,10 +108,8 @@ WatchedCopies::WatchedCopies(account::Scope& scope, const bridge::Events& events
                              FilesOf files_of, fs::path folder)
     : scope_(scope), events_(events), files_of_(std::move(files_of)), folder_(std::move(folder)) {
   transfers.watch_uploads(std::bind_front(&WatchedCopies::note_upload, this));
-  auto left_behind = find_copy_folders(folder_);
-  if (left_behind.empty()) return;
   auto* user = scope_.user_id();
-  scope_.spawn(look_through(std::move(left_behind), user ? *user : ""));
+  scope_.spawn(look_through(user ? *user : ""));
 }
 
 // Opening
@@ -415,7 +413,14 @@ Task<> WatchedCopies::report_late_save(WatchInfo info, EditCopy file) {
 }
 
 /// Cleans up the copies of earlier sessions: of other accounts, and of a run of vostel that was killed.
-Task<> WatchedCopies::look_through(std::vector<fs::path> copy_folders, std::string user_id) {
+Task<> WatchedCopies::look_through(std::string user_id) {
+  // Never returns if the home folder is on a network drive whose server is gone.
+  auto copy_folders = co_await rt::run_abandonable([folder = folder_] { return find_copy_folders(folder); });
+  std::erase_if(copy_folders, [this](auto& folder) {  // opened meanwhile
+    auto session_id = folder.parent_path().filename().native();
+    return std::ranges::any_of(opening_, [&](auto& file) { return file.first.first == session_id; });
+  });
+  if (copy_folders.empty()) co_return;
   auto unsaved = co_await rt::run_blocking(
       [copy_folders = std::move(copy_folders)] { return clear_edit_copies(copy_folders); });
   for (auto& copy : unsaved) {

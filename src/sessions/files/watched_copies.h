@@ -105,7 +105,7 @@ class WatchedCopies {
   void note_upload(const TransferJob& job, const Copied* copied);
   Task<> clear_up(SharedCopy copy, std::shared_ptr<Files> remote);
   Task<> report_late_save(WatchInfo info, EditCopy file);
-  Task<> look_through(std::vector<fs::path> copy_folders, std::string user_id);
+  Task<> look_through(std::string user_id);
   void tell_of_unsaved(const WatchInfo& info, bool has_changes);
 
   account::Scope& scope_;
