@@ -85,7 +85,7 @@ struct BackEnd::States {
               auto* session = key_manager.session();
               return session && session->unsaved_recovery_key;
             },
-            [this] { return archives.count(); },
+            [this] { return archives.count(); }, [this] { return deletions.running.size(); },
             [this] { return key_manager.scope()->get<agents::Agents>().hosts_in_use(); }),
         links(events, surroundings.link_schemes),
         files(surroundings.folders.data),

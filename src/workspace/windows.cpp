@@ -119,6 +119,7 @@ std::vector<std::string> Windows::losses_with_program() const {
   auto losses = losses_with_vault();
   if (running_archives_())
     losses.push_back("Compressing or extracting files on this computer will be stopped.");
+  if (running_deletions_()) losses.push_back("Deletions on this computer will be stopped.");
   if (auto tunnels = running_tunnels_()) losses.push_back(about_tunnels(tunnels));
   return losses;
 }

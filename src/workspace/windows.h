@@ -20,6 +20,7 @@ class Windows {
       desk::WindowSpec main_window, std::function<size_t()> running_tunnels,
       std::function<bool()> shows_recovery_key = [] { return false; },
       std::function<size_t()> running_archives = [] { return 0; },
+      std::function<size_t()> running_deletions = [] { return 0; },
       std::function<std::vector<std::string>()> agents_hosts = [] { return std::vector<std::string>(); })
       : back_end_(std::move(back_end)),
         desk_(desk),
@@ -29,6 +30,7 @@ class Windows {
         running_tunnels_(std::move(running_tunnels)),
         shows_recovery_key_(std::move(shows_recovery_key)),
         running_archives_(std::move(running_archives)),
+        running_deletions_(std::move(running_deletions)),
         agents_hosts_(std::move(agents_hosts)) {}
 
   void close_requested(const std::string& label);
@@ -74,8 +76,9 @@ class Windows {
   Workspace& workspace_;
   desk::WindowSpec main_window_;
   std::function<size_t()> running_tunnels_;
-  std::function<bool()> shows_recovery_key_;  ///< a new one that the user hasn't saved yet
-  std::function<size_t()> running_archives_;  ///< that are being created or extracted on this computer
+  std::function<bool()> shows_recovery_key_;   ///< a new one that the user hasn't saved yet
+  std::function<size_t()> running_archives_;   ///< that are being created or extracted on this computer
+  std::function<size_t()> running_deletions_;  ///< on this computer
   std::function<std::vector<std::string>()> agents_hosts_;  ///< on which AI agents are doing something
   std::set<std::string> asking_;
   bool main_closed_ = false;

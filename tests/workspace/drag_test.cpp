@@ -33,7 +33,8 @@ struct Desktop {
         drags(back_end, desk, events, workspace),
         windows(
             back_end, desk, spare, workspace, {.label = "main"}, [this] { return tunnels; },
-            [this] { return shows_recovery_key; }, [this] { return archives; }) {
+            [this] { return shows_recovery_key; }, [this] { return archives; },
+            [this] { return deletions; }) {
     auto share = [&](auto&... states) { (commands.share(states), ...); };
     share(events, workspace, spare, drags, windows, static_cast<desk::Desk&>(desk));
     add_commands(commands);
@@ -112,7 +113,7 @@ struct Desktop {
   std::vector<std::string> happened;
   std::map<std::string, std::string> last;  ///< payloads by event
   std::string busy, copying, deleting, sharing;
-  size_t tunnels = 0, archives = 0;
+  size_t tunnels = 0, archives = 0, deletions = 0;
   bool shows_recovery_key = false;
   desk::RecordingDesk desk;
   bridge::Events events;
@@ -443,11 +444,12 @@ TEST(Windows, ConfirmClosingWhenSessionsWouldEnd) {
     (void)on.workspace.change(create_tab, Key(), behind);
     on.news();
     on.tunnels = 2;
-    on.archives = 1;
+    on.archives = on.deletions = 1;
     on.desk.buttons = {0};
     auto last = co_await close("detached-w");
     EXPECT_THAT(last[0], testing::AllOf(HasSubstr("Quit vostel?: Programs running on behind and x will be"),
                                         HasSubstr("Compressing or extracting files on this computer"),
+                                        HasSubstr("Deletions on this computer will be stopped."),
                                         HasSubstr("2 tunnels are running.")));
     EXPECT_EQ(last.back(), "quit 0");
   });
