@@ -6,6 +6,8 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include "base/descriptor.h"
+
 namespace vostel::app {
 namespace {
 
@@ -25,6 +27,14 @@ bool is_closed(const fs::path& path) {
   std::error_code ignored;
   int uses = fs::is_directory(path, ignored) ? R_OK | W_OK | X_OK : R_OK;
   return ::faccessat(AT_FDCWD, path.c_str(), uses, AT_EACCESS) != 0 && errno == EACCES;
+}
+
+/// SQLite would wait as if another program held the lock.
+bool lacks_locks(const fs::path& folder) {
+  Descriptor file(::open((folder / "lock").c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0600));
+  struct flock whole = {};
+  whole.l_type = F_WRLCK;
+  return file >= 0 && ::fcntl(file, F_SETLK, &whole) != 0 && errno == ENOLCK;
 }
 
 Result<void> require_no_other_owner(fs::path place) {
@@ -55,6 +65,10 @@ Result<void> open_data_folder(const fs::path& folder) {
                       "sudo chown -R {3} '{0}'",
                       folder.native(), place == folder ? "it" : place.filename().native(), name_of(*owner),
                       name_of(::geteuid())));
+  if (lacks_locks(folder))
+    return fail(fmt::format("vostel cannot use its folder {}, because files cannot be locked there. If it is "
+                            "on a network drive, the drive's lock service may not be running.",
+                            folder.native()));
   return {};
 }
 

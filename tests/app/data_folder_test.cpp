@@ -26,7 +26,6 @@ TEST(DataFolder, MustBelongToTheUser) {
   auto* user = ::getpwnam("nobody");
   EXPECT_EQ(::chmod(home.path().c_str(), 0755), 0);
   EXPECT_EQ(problem_with(home / "share/vostel"), "");  // as root, in root's own folder
-  test::must(write_file(home / "share/vostel/settings", {}));
 
   struct AsUser {
     explicit AsUser(uid_t user) { EXPECT_EQ(::seteuid(user), 0); }
@@ -43,9 +42,9 @@ TEST(DataFolder, MustBelongToTheUser) {
   EXPECT_EQ(::chown((home / "share/vostel").c_str(), user->pw_uid, user->pw_gid), 0);
   {
     AsUser now(user->pw_uid);
-    EXPECT_THAT(problem_with(home / "share/vostel"), StartsWith(of_root + "settings belongs to root."));
+    EXPECT_THAT(problem_with(home / "share/vostel"), StartsWith(of_root + "lock belongs to root."));
   }
-  EXPECT_EQ(::chown((home / "share/vostel/settings").c_str(), user->pw_uid, user->pw_gid), 0);
+  EXPECT_EQ(::chown((home / "share/vostel/lock").c_str(), user->pw_uid, user->pw_gid), 0);
   {
     AsUser now(user->pw_uid);
     EXPECT_EQ(problem_with(home / "share/vostel"), "");
