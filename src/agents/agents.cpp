@@ -129,6 +129,9 @@ Task<> Agents::sweep_regularly() {
   while (co_await closed_.run(rt::sleep_for(between_sweeps))) {
     connections_.sweep();
     terminals_.sweep();
+    if (!listen_error_) continue;
+    co_await follow_settings();  // the program that used the port may have ended
+    if (listening_) changed();
   }
 }
 
