@@ -4,6 +4,8 @@
 #include <array>
 
 #include "desk/places.h"
+#include "platform/drives.h"
+#include "platform/folders.h"
 #include "platform/screen_reader.h"
 #include "rt/threads.h"
 
@@ -142,13 +144,22 @@ FileQuestion question_of(const DialogOptions& options, std::string window) {
   return question;
 }
 
+/// Fails if a folder that the dialog reads doesn't respond: all windows would freeze.
+Task<Result<std::vector<fs::path>>> choose(Desk& desk, FileQuestion question) {
+  for (auto& folder : {platform::home_folder(), question.start})
+    if (!folder.empty() && !co_await platform::drive_responds(folder, std::chrono::seconds(5)))
+      co_return fail(platform::no_response(folder.native(), platform::DriveUse::reading));
+  co_return co_await desk.ask(std::move(question));
+}
+
 /// Returns a path, an array of paths if the page asked for several, or null.
-Task<record::Unchecked<"string | string[] | null">> open(Desk& desk, Caller caller, DialogOptions options) {
+Task<Result<record::Unchecked<"string | string[] | null">>> open(Desk& desk, Caller caller,
+                                                                 DialogOptions options) {
   using enum FileQuestion::Kind;
   auto question = question_of(options, caller.window);
   bool several = options.multiple.value_or(false);
   question.kind = options.directory.value_or(false) ? open_folder : several ? open_files : open_file;
-  auto chosen = co_await desk.ask(std::move(question));
+  auto chosen = CO_TRY(co_await choose(desk, std::move(question)));
   if (chosen.empty()) co_return nullptr;
   if (!several) co_return json::string(chosen.front().native());
   json::array paths;
@@ -158,10 +169,10 @@ Task<record::Unchecked<"string | string[] | null">> open(Desk& desk, Caller call
 
 /// Returns the path to write to, or null if the user cancels. Writes nothing; the user has already agreed to
 /// replace an existing file.
-Task<std::optional<std::string>> save(Desk& desk, Caller caller, DialogOptions options) {
+Task<Result<std::optional<std::string>>> save(Desk& desk, Caller caller, DialogOptions options) {
   auto question = question_of(options, caller.window);
   question.kind = FileQuestion::Kind::save_file;
-  auto chosen = co_await desk.ask(std::move(question));
+  auto chosen = CO_TRY(co_await choose(desk, std::move(question)));
   if (chosen.empty()) co_return std::nullopt;
   co_return chosen.front().native();
 }
