@@ -78,13 +78,15 @@ Task<Result<void>> accounts_remove(KeyManagerState& state, cache::Cache& cache, 
     if (device.tampered) co_return fail("Active account pointer failed verification; not removing");
     if ((state.session() && state.session()->user_id == userId) || device.activeUserId == userId)
       co_return fail("The active account cannot be removed; sign out instead");
-    CO_TRY(co_await cache.remove_account(userId));
+    // Before the vault's rows: if vostel is killed meanwhile, the user still sees the vault and can delete it
+    // again.
     files_removed = co_await rt::run_blocking(
         [folder = cache.folder(), remove_more = state.remove_files(), userId]() -> Result<void> {
           auto removed = remove_account_files(folder, userId);
           TRY(remove_more(userId));
           return removed;
         });
+    CO_TRY(co_await cache.remove_account(userId));
   }
   // The account has been removed by now, but the user must learn about secrets that could not be deleted.
   CO_TRY(co_await rt::run_abandonable([&keychain, userId] { return keychain.remove_account_slots(userId); }));

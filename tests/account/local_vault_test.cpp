@@ -248,6 +248,14 @@ TEST_F(LocalVaults, LeaveNoFilesWhenRemovedAndReportRemainingSecrets) {
   for (auto& file : theirs) test::must(write_file(file, {}));
   test::must(write_file(of_others, {}));
 
+  {
+    test::FullDisk disk;
+    backend.error_of("accounts_remove", {{"userId", id}});
+  }
+  EXPECT_EQ(backend.call("local_vault_list").as_array().size(), 1) << "it can't be deleted again";
+  for (auto& file : theirs) EXPECT_FALSE(fs::exists(file)) << file;
+  for (auto& file : theirs) test::must(write_file(file, {}));
+
   backend.secrets().failure =
       platform::SecretStoreError{platform::SecretStoreError::Kind::unavailable, "away"};
   EXPECT_EQ(backend.error_of("accounts_remove", {{"userId", id}}),
