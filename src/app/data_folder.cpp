@@ -66,9 +66,10 @@ Result<void> open_data_folder(const fs::path& folder) {
                       folder.native(), place == folder ? "it" : place.filename().native(), name_of(*owner),
                       name_of(::geteuid())));
   if (lacks_locks(folder))
-    return fail(fmt::format("vostel cannot use its folder {}, because files cannot be locked there. If it is "
-                            "on a network drive, the drive's lock service may not be running.",
-                            folder.native()));
+    return fail(
+        fmt::format("vostel cannot use its folder {}, because files cannot be locked there. If it is "
+                    "on a network drive, the drive's lock service may not be running.",
+                    folder.native()));
   return {};
 }
 

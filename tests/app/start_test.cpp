@@ -1,5 +1,6 @@
 #include <fcntl.h>
 #include <gtest/gtest.h>
+#include <spdlog/spdlog.h>
 #include <sys/stat.h>
 
 #include <chrono>
@@ -42,7 +43,14 @@ TEST(Log, KeepsTheNineNewestLogsOfEarlierRuns) {
   EXPECT_TRUE(fs::exists(folder / "Vostel_0.log"));
 }
 
+/// The next tests' lines must not go to the log of this one, which is gone.
+struct OwnLog {
+  ~OwnLog() { Log::replace_logger(std::move(usual)); }
+  std::shared_ptr<spdlog::logger> usual = Log::replace_logger(nullptr);
+};
+
 TEST(Log, WritesOneLinePerMessageAndWorksWithoutAFolder) {
+  OwnLog own;
   test::TempFolder folder;
   auto name = log_file_name(std::chrono::system_clock::now());
   set_up_log(Log::Level::info, folder / "logs", name);
@@ -58,6 +66,7 @@ TEST(Log, WritesOneLinePerMessageAndWorksWithoutAFolder) {
 
 /// A log file that nobody reads from yet: writing it blocks as soon as the pipe is full.
 TEST(Log, ContinuesWhileTheDiskHangsAndCountsTheLinesItDrops) {
+  OwnLog own;
   test::TempFolder folder;
   auto path = folder / "log";
   ASSERT_EQ(::mkfifo(path.c_str(), 0600), 0);
