@@ -130,7 +130,7 @@ async function findKnown({ entries, folders }: BackupImport) {
   const contents = group([...entries, ...folders], (item) =>
     "folderId" in item ? item.folderId : item.parentId,
   )
-  for (const { id } of folders.toReversed()) {
+  for (const { id } of [...folders].reverse()) {
     if (known.has(id)) continue // inner ones first, as they are content too
     const content = (contents.get(id) ?? []).flatMap((item) => known.get(item.id) ?? [])
     for (const [place, there] of group(content, placeNow))
