@@ -22,8 +22,8 @@ std::chrono::steady_clock::duration wait_after(std::vector<size_t> pieces, std::
       co_await rt::sleep_for(100ms);
       flow.acknowledge(bytes);
     };
-    if (acknowledged) rt::spawn(executor, answer(flow, *acknowledged));
     auto begun = std::chrono::steady_clock::now();
+    if (acknowledged) rt::spawn(executor, answer(flow, *acknowledged));
     bool answers = co_await flow.wait_for_page();
     auto waited = std::chrono::steady_clock::now() - begun;
     EXPECT_EQ(answers, waited < 2s);
