@@ -78,15 +78,8 @@ struct BackEnd::States {
         workspace(events, shown_sessions(key_manager)),
         spare_window(executor, *surroundings.desk),
         drags(executor, *surroundings.desk, events, workspace),
-        windows(
-            executor, *surroundings.desk, spare_window, workspace, surroundings.main_window,
-            [this] { return key_manager.scope()->get<sessions::Tunnels>().count(); },
-            [this] {
-              auto* session = key_manager.session();
-              return session && session->unsaved_recovery_key;
-            },
-            [this] { return archives.count(); }, [this] { return deletions.running.size(); },
-            [this] { return key_manager.scope()->get<agents::Agents>().hosts_in_use(); }),
+        windows(executor, *surroundings.desk, spare_window, workspace, surroundings.main_window,
+                std::bind_front(&States::unfinished, this)),
         links(events, surroundings.link_schemes),
         files(surroundings.folders.data),
         service(service_of(surroundings.identifier)),
@@ -111,6 +104,16 @@ struct BackEnd::States {
         });
     surroundings.notifications->on_chosen(
         [this, executor] { boost::asio::post(executor, [this] { windows.show_main_window(); }); });
+  }
+
+  workspace::Windows::Unfinished unfinished() {
+    auto& account = *key_manager.scope();
+    auto* session = key_manager.session();
+    return {.tunnels = account.get<sessions::Tunnels>().count(),
+            .archives = archives.count(),
+            .deletions = deletions.running.size(),
+            .agents_hosts = account.get<agents::Agents>().hosts_in_use(),
+            .shows_recovery_key = session && session->unsaved_recovery_key};
   }
 
   fs::path edit_copies() const { return surroundings.folders.local_data / "vostel-edit"; }

@@ -108,19 +108,21 @@ std::vector<std::string> Windows::losses_with_vault() const {
   for (auto& [key, window] : workspace_.state().windows)
     std::ranges::move(panes_in(window.label), std::back_inserter(panes));
   auto losses = losses_with(panes);
-  if (auto hosts = agents_hosts_(); !hosts.empty())
+  auto unfinished = unfinished_();
+  if (auto& hosts = unfinished.agents_hosts; !hosts.empty())
     losses.push_back(fmt::format("What AI agents are doing on {} will be stopped.", enumerate(hosts)));
   if (!lost_input_.empty()) losses.push_back(lost_input_);
-  if (shows_recovery_key_()) losses.push_back("The new recovery key will not be shown again.");
+  if (unfinished.shows_recovery_key) losses.push_back("The new recovery key will not be shown again.");
   return losses;
 }
 
 std::vector<std::string> Windows::losses_with_program() const {
   auto losses = losses_with_vault();
-  if (running_archives_())
+  auto unfinished = unfinished_();
+  if (unfinished.archives)
     losses.push_back("Compressing or extracting files on this computer will be stopped.");
-  if (running_deletions_()) losses.push_back("Deletions on this computer will be stopped.");
-  if (auto tunnels = running_tunnels_()) losses.push_back(about_tunnels(tunnels));
+  if (unfinished.deletions) losses.push_back("Deletions on this computer will be stopped.");
+  if (unfinished.tunnels) losses.push_back(about_tunnels(unfinished.tunnels));
   return losses;
 }
 

@@ -15,23 +15,22 @@ namespace vostel::workspace {
 /// It then counts as closed.
 class Windows {
  public:
-  Windows(
-      rt::Executor back_end, desk::Desk& desk, desk::SpareWindow& spare, Workspace& workspace,
-      desk::WindowSpec main_window, std::function<size_t()> running_tunnels,
-      std::function<bool()> shows_recovery_key = [] { return false; },
-      std::function<size_t()> running_archives = [] { return 0; },
-      std::function<size_t()> running_deletions = [] { return 0; },
-      std::function<std::vector<std::string>()> agents_hosts = [] { return std::vector<std::string>(); })
+  /// What would be lost with the program, besides tabs.
+  struct Unfinished {
+    size_t tunnels = 0;
+    size_t archives = 0;                    ///< that are being created or extracted on this computer
+    size_t deletions = 0;                   ///< on this computer
+    std::vector<std::string> agents_hosts;  ///< on which AI agents are doing something
+    bool shows_recovery_key = false;        ///< a new one that the user hasn't saved yet
+  };
+  Windows(rt::Executor back_end, desk::Desk& desk, desk::SpareWindow& spare, Workspace& workspace,
+          desk::WindowSpec main_window, std::function<Unfinished()> unfinished)
       : back_end_(std::move(back_end)),
         desk_(desk),
         spare_(spare),
         workspace_(workspace),
         main_window_(std::move(main_window)),
-        running_tunnels_(std::move(running_tunnels)),
-        shows_recovery_key_(std::move(shows_recovery_key)),
-        running_archives_(std::move(running_archives)),
-        running_deletions_(std::move(running_deletions)),
-        agents_hosts_(std::move(agents_hosts)) {}
+        unfinished_(std::move(unfinished)) {}
 
   void close_requested(const std::string& label);
   /// Called when a page wants to close its window. Returns false if the user must confirm first; the window
@@ -75,11 +74,7 @@ class Windows {
   desk::SpareWindow& spare_;
   Workspace& workspace_;
   desk::WindowSpec main_window_;
-  std::function<size_t()> running_tunnels_;
-  std::function<bool()> shows_recovery_key_;   ///< a new one that the user hasn't saved yet
-  std::function<size_t()> running_archives_;   ///< that are being created or extracted on this computer
-  std::function<size_t()> running_deletions_;  ///< on this computer
-  std::function<std::vector<std::string>()> agents_hosts_;  ///< on which AI agents are doing something
+  std::function<Unfinished()> unfinished_;
   std::set<std::string> asking_;
   bool main_closed_ = false;
   std::string lost_input_;

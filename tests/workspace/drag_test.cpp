@@ -31,10 +31,7 @@ struct Desktop {
                                }}),
         spare(back_end, desk),
         drags(back_end, desk, events, workspace),
-        windows(
-            back_end, desk, spare, workspace, {.label = "main"}, [this] { return tunnels; },
-            [this] { return shows_recovery_key; }, [this] { return archives; },
-            [this] { return deletions; }) {
+        windows(back_end, desk, spare, workspace, {.label = "main"}, [this] { return unfinished; }) {
     auto share = [&](auto&... states) { (commands.share(states), ...); };
     share(events, workspace, spare, drags, windows, static_cast<desk::Desk&>(desk));
     add_commands(commands);
@@ -113,8 +110,7 @@ struct Desktop {
   std::vector<std::string> happened;
   std::map<std::string, std::string> last;  ///< payloads by event
   std::string busy, copying, deleting, sharing;
-  size_t tunnels = 0, archives = 0, deletions = 0;
-  bool shows_recovery_key = false;
+  Windows::Unfinished unfinished;
   desk::RecordingDesk desk;
   bridge::Events events;
   Workspace workspace;
@@ -443,8 +439,8 @@ TEST(Windows, ConfirmClosingWhenSessionsWouldEnd) {
     behind.sshSessionId = on.busy;
     (void)on.workspace.change(create_tab, Key(), behind);
     on.news();
-    on.tunnels = 2;
-    on.archives = on.deletions = 1;
+    on.unfinished.tunnels = 2;
+    on.unfinished.archives = on.unfinished.deletions = 1;
     on.desk.buttons = {0};
     auto last = co_await close("detached-w");
     EXPECT_THAT(last[0], testing::AllOf(HasSubstr("Quit vostel?: Programs running on behind and x will be"),
@@ -512,7 +508,7 @@ TEST(Windows, AskForAttentionWhenNoneHasTheFocusOrWhenMinimised) {
 
 TEST(Windows, ConfirmEndingTheProgramWhileANewRecoveryKeyIsShown) {
   on_a_desktop([](Desktop& on) -> Task<> {
-    on.shows_recovery_key = true;
+    on.unfinished.shows_recovery_key = true;
     on.desk.buttons = {1, 1, 1};          // "Cancel"
     on.desk.request_close("detached-w");  // the page with the key stays open
     co_await rt::sleep_for(2ms);
