@@ -913,8 +913,8 @@ TEST(Agents, LoseRequestsWhenTheirTerminalOrTeamRightsEnd) {
   AgentPage page;
   json::object label{
       {"name", "Box"}, {"hostname", "127.0.0.1"}, {"port", page.server.port()}, {"teamId", "team"}};
-  auto set_limit = [&](std::string_view commands) {
-    json::object limits{{"commands", commands}, {"files", "none"}};
+  auto set_limit = [&](std::string_view files) {
+    json::object limits{{"commands", "full"}, {"files", files}};
     page.backend.call("agents_set_team_policy", {{"teams", {{{"id", "team"}, {"limits", limits}}}}});
   };
   auto type = [&](const json::value& terminal) {
@@ -949,14 +949,22 @@ TEST(Agents, LoseRequestsWhenTheirTerminalOrTeamRightsEnd) {
     EXPECT_EQ(typing.get().text, told);
   }
 
-  page.share({{"commands", "ask"}, {"files", "none"}});
-  set_limit("full");
+  page.share({{"commands", "ask"}, {"files", "read"}});
+  set_limit("read");
   page.backend.call("agents_update_labels", {{"labels", {{"box", label}}}});
-  auto running = page.begin("run_command", command("id"));
-  auto asked = question(page);
-  page.backend.call("agents_set_team_policy", {{"teams", json::array()}});
-  EXPECT_EQ(page.backend.next_payload("agents://approval-resolved").at("id"), asked.at("id"));
-  EXPECT_EQ(running.get().text, "This server's team does not allow AI agents.");
+  page.backend.call("agents_acknowledge_hosts", {{"hostIds", {"box"}}});
+  auto lose = [&](std::function<void()> end) {
+    auto running = page.begin("run_command", command("id"));
+    auto asked = question(page);
+    end();
+    EXPECT_EQ(page.backend.next_payload("agents://approval-resolved").at("id"), asked.at("id"));
+    return running.get().text;
+  };
+  EXPECT_EQ(lose([&] { set_limit("none"); }),
+            "The organization of this server's team lowered what AI agents may do here while the user was "
+            "asked. Try again.");
+  EXPECT_EQ(lose([&] { page.backend.call("agents_set_team_policy", {{"teams", json::array()}}); }),
+            "This server's team does not allow AI agents.");
 }
 
 TEST(Agents, GetResponsesWhileATerminalPrintsEndlessly) {

@@ -140,13 +140,6 @@ std::vector<std::string> Errands::hosts_in_use() const {
   return {names.begin(), names.end()};
 }
 
-bool Errands::may_go_on(const Errand& errand) const {
-  auto& decided = errand.server.share;
-  auto now = states_.rights.in_force(errand.server.id);
-  return states_.rights.check(errand.agent) && now && is_same_server(decided.label, now->label) &&
-         !is_lower(*now, decided);
-}
-
 Task<> Errands::until_unallowed(const Errand& errand) {
   while (may_go_on(errand)) co_await rights_changed_.wait();
 }
@@ -156,9 +149,8 @@ ToolResult Errands::end(const Errand& errand, ActivityOutcome outcome, std::stri
   return tool_error(std::move(text));
 }
 
-Result<void> Errands::may_still(const Errand& errand) const {
+Result<void> Errands::may_go_on(const Errand& errand) const {
   TRY(states_.rights.check(errand.agent));
-  if (states_.requests.is_cancelled(errand.request_id)) return fail("You cancelled this request.");
   auto& decided = errand.server.share;
   auto now = states_.rights.in_force(errand.server.id);
   if (!now) return fail("This server is no longer shared with AI agents.");
@@ -167,14 +159,21 @@ Result<void> Errands::may_still(const Errand& errand) const {
     return fail("This server's team does not allow AI agents.");
   if (!is_same_server(decided.label, now->label))
     return fail("This server changed while vostel was waiting for the user. Try again.");
-  if (is_lower(*now, decided))
-    return fail("The user lowered what AI agents may do on this server while being asked. Try again.");
-  if (errand.unasked && !std::holds_alternative<Allow>(decide(*now, *errand.unasked)))
-    return fail("The rule that allowed this was removed before it began. Try again.");
   if (teams.in_force(decided) != decided)
     return fail(
         "The organization of this server's team lowered what AI agents may do here while the user was asked. "
         "Try again.");
+  if (is_lower(*now, decided))
+    return fail("The user lowered what AI agents may do on this server while being asked. Try again.");
+  return {};
+}
+
+Result<void> Errands::may_still(const Errand& errand) const {
+  TRY(may_go_on(errand));
+  if (states_.requests.is_cancelled(errand.request_id)) return fail("You cancelled this request.");
+  auto now = states_.rights.in_force(errand.server.id);
+  if (errand.unasked && !std::holds_alternative<Allow>(decide(*now, *errand.unasked)))
+    return fail("The rule that allowed this was removed before it began. Try again.");
   return {};
 }
 

@@ -76,7 +76,7 @@ class Errands {
   Task<ToolResult> run(Errand& errand, std::optional<Approval> question, Act& act, Prepare& prepare,
                        ParkedRequests::Handle& handle);
   /// Whether the agent may continue what it has begun.
-  bool may_go_on(const Errand& errand) const;
+  Result<void> may_go_on(const Errand& errand) const;
   Task<> until_unallowed(const Errand& errand);
   Task<> add_rule(const Errand& errand, std::string rule);
   ToolResult end(const Errand& errand, ActivityOutcome outcome, std::string text);
