@@ -14,7 +14,10 @@ function files(folder = "") {
   })
 }
 
-const paths = files().sort()
+// Every font is there twice. The engine uses the .woff2 file.
+const paths = files()
+  .filter((path) => !path.endsWith(".woff"))
+  .sort()
 const streams = await Promise.all(
   paths.map((path) => promisify(brotliCompress)(readFileSync(join(dist, path)))),
 )
