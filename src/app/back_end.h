@@ -39,7 +39,7 @@ class BackEnd {
     people::KnownLogs key_logs = service_logs();
     std::shared_ptr<platform::SecurityKeyPort> security_keys = platform::usb_security_keys();
     std::shared_ptr<platform::Notifications> notifications = platform::desktop_notifications();
-    std::chrono::milliseconds longest_agent_call = std::chrono::seconds(45);
+    std::chrono::milliseconds longest_agent_call = std::chrono::seconds(45);  ///< many give up after 60
   };
   explicit BackEnd(Surroundings surroundings);
 

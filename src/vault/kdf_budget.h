@@ -17,7 +17,7 @@ class KdfBudget {
  public:
   using Clock = std::chrono::steady_clock;
 
-  static constexpr uint64_t per_window = 4096, per_load = 2048;
+  static constexpr uint64_t per_window = 4096, per_load = 2048;  ///< about 15 and 8 seconds of work
   static constexpr std::chrono::seconds window{600};
 
   /// The budget of one bulk load. Only the keys that it admits are charged.

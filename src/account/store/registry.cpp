@@ -186,7 +186,7 @@ cache::CacheResult<std::vector<AccountListEntry>> list_accounts(
 
 cache::CacheResult<bool> account_slot_available(cache::Database& db, const crypto::DeviceKeys& keys,
                                                 std::string_view user_id) {
-  constexpr size_t most_accounts = 2;
+  constexpr size_t most_accounts = 2;  // a product rule: nothing here depends on it
   auto accounts = TRY(list_accounts(db, keys));
   return accounts.size() < most_accounts || is_among(accounts, user_id);
 }

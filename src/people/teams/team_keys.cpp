@@ -9,7 +9,7 @@ namespace {
 
 constexpr Log log{"vostel_lib::teams::team_key_manager"};
 
-constexpr size_t most_earlier_keys = 4;
+constexpr size_t most_earlier_keys = 4;  // each rotation moves all entries to the new key
 
 bool is_same(const TeamKeyVersion& a, const TeamKeyVersion& b) {
   return a.version == b.version && a.key == b.key;

@@ -14,7 +14,7 @@ namespace {
 
 constexpr Log log{"vostel_lib::sftp::manager"};
 
-constexpr size_t most_entries = 200'000;
+constexpr size_t most_entries = 200'000;      // all are in memory before the first is copied
 constexpr size_t most_levels = 64;            // a faulty host may list folders without end
 constexpr size_t most_requests_at_once = 64;  // hundreds per second on a host 100 ms away
 
