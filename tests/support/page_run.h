@@ -36,7 +36,8 @@ class PageRun {
         "const { invoke, listen } = window.__VOSTEL__;"
         "const report = (value) => invoke('log.log', { value });" +
         std::string(script));
-    assets_ = {{{"/index.html", page_}, {"/page.js", script_}}};
+    icon_ = compressed(png());
+    assets_ = {{{"/icon.png", icon_}, {"/index.html", page_}, {"/page.js", script_}}};
     need_display();
     desk::set_engine_environment(folder.path());
     desk = desk::GtkDesk::create(
@@ -54,6 +55,7 @@ class PageRun {
                       },
                   .dropped = [this](auto&, auto paths) { dropped = std::move(paths); }});
     if (!desk->open(std::move(window))) throw std::logic_error("The window is open already.");
+    desk->start_pages();
     desk->run();
     return reported_;
   }
@@ -74,8 +76,18 @@ class PageRun {
     desk->quit(0);
   }
 
-  std::string page_, script_;
-  std::array<desk::Asset, 2> assets_;
+  static std::string png() {
+    platform::GObjectRef<GdkPixbuf> image(gdk_pixbuf_new(GDK_COLORSPACE_RGB, true, 8, 16, 16));
+    gchar* content = nullptr;
+    gsize size = 0;
+    gdk_pixbuf_save_to_buffer(image.get(), &content, &size, "png", nullptr, nullptr);
+    std::string png(content, size);
+    g_free(content);
+    return png;
+  }
+
+  std::string page_, script_, icon_;
+  std::array<desk::Asset, 3> assets_;
   json::value reported_;
   boost::asio::io_context context_{1};
   boost::asio::executor_work_guard<boost::asio::io_context::executor_type> work_{context_.get_executor()};

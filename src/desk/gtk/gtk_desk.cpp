@@ -196,6 +196,7 @@ GtkDesk::GtkDesk(Options options, std::future<bool> sandbox_works)
     webkit_settings_set_hardware_acceleration_policy(settings_.get(),
                                                      WEBKIT_HARDWARE_ACCELERATION_POLICY_NEVER);
   serve_pages();
+  load_icon();  // before any window: GTK gives open ones no default icon if they had none
   // A blinking caret would wake each page and this program twice per second, even in hidden windows.
   g_object_set(gtk_settings_get_default(), "gtk-cursor-blink-time", G_MAXINT, nullptr);
   if (options_.automation) allow_automation();
@@ -237,7 +238,6 @@ void GtkDesk::when_display_is_lost(std::function<void()> end) {
 }
 
 int GtkDesk::run() {
-  load_icon();
   // The desktop session and the terminal that started us end the program with these signals.
   auto asked_to_end = [](void* desk) -> gboolean {
     static_cast<GtkDesk*>(desk)->quit(0);

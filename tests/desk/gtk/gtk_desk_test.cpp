@@ -740,6 +740,27 @@ TEST(GtkDesk, TellsPagesTheirTitleAndMonitor) {
   EXPECT_EQ(json::serialize(seen), "[true,true]");
 }
 
+TEST(GtkDesk, GivesTheFirstWindowAnIcon) {
+  test::PageRun run;
+  run.commands.add(
+      "system_os_label", all_windows, +[] {
+        std::promise<int> size;
+        auto read = [](void* size) -> gboolean {
+          guchar* icon = nullptr;
+          int length = 0;
+          gdk_property_get(gtk_widget_get_window(gtk_widget_get_toplevel(GTK_WIDGET(open_view()))),
+                           gdk_atom_intern("_NET_WM_ICON", false), GDK_NONE, 0, G_MAXINT16, false, nullptr,
+                           nullptr, &length, &icon);
+          g_free(icon);
+          static_cast<std::promise<int>*>(size)->set_value(length);
+          return G_SOURCE_REMOVE;
+        };
+        g_idle_add(read, &size);
+        return size.get_future().get() > 0;
+      });
+  EXPECT_EQ(run.run("report(await invoke('system_os_label'))"), true);
+}
+
 TEST(GtkDesk, SavesThePlacesOfWindowsWhenAPageAsks) {
   test::PageRun run;
   run.commands.add(
