@@ -45,7 +45,13 @@ void HostManagerState::put(const std::string& host_id, SharedHost host) {
 }
 
 void HostManagerState::forget_typed_passwords(const std::string& host_id) {
-  std::erase_if(typed_passwords_, [&](auto& typed) { return typed.first.first == host_id; });
+  std::vector<std::string> found{host_id};
+  for (size_t i = 0; i < found.size(); ++i)
+    for (auto& [id, host] : hosts_)
+      if (std::ranges::count(host->jumpHostIds, found[i]) && !std::ranges::count(found, id))
+        found.push_back(id);
+  std::erase_if(typed_passwords_,
+                [&](auto& typed) { return std::ranges::count(found, typed.first.first) > 0; });
 }
 
 Result<void> HostManagerState::type_password(const std::string& host_id, const std::string& identity_id,

@@ -39,8 +39,9 @@ class HostManagerState {
   void replace(const std::string& host_id, SharedHost changed);
 
   /// Uses a password that the user has typed for this host and this identity, until the vault is locked or
-  /// the host's address or jump hosts change. The identity's own password may be that of other hosts, so
-  /// neither may take the other's place. Null forgets it. Fails if the account is no longer signed in.
+  /// the address or jump hosts of any host on the way change. The identity's own password may be that of
+  /// other hosts, so neither may take the other's place. Null forgets it. Fails if the account is no longer
+  /// signed in.
   Result<void> type_password(const std::string& host_id, const std::string& identity_id,
                              std::shared_ptr<const SecureString> password);
   /// Returns that password, or null.
@@ -62,6 +63,7 @@ class HostManagerState {
 
  private:
   void put(const std::string& host_id, SharedHost host);
+  /// Forgets what was typed for a host, and for the hosts that are reached through it.
   void forget_typed_passwords(const std::string& host_id);
 
   const account::Scope& scope_;

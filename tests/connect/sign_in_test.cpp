@@ -148,9 +148,10 @@ TEST_F(SignIn, SendsAPasswordThatIsForOneHostToNoOther) {
   as_other.jumpOverrideIdentityIds = {{"one", "other"}};
   EXPECT_EQ(error_of(as_other), "");
 
-  // At a new address or behind another jump host, it's another server.
+  // At a new address or behind another jump host, it's another server. So is "two", behind it.
   for (bool has_new_address : {false, true}) {
-    for (auto* identity : {"me", "other"}) must(hosts().type_password("one", identity, secret("of one")));
+    for (auto* name : {"one", "two"})
+      for (auto* identity : {"me", "other"}) must(hosts().type_password(name, identity, secret("of one")));
     auto moved = *hosts().find("one");
     if (has_new_address) {
       ++moved.port;
@@ -159,8 +160,9 @@ TEST_F(SignIn, SendsAPasswordThatIsForOneHostToNoOther) {
       moved.jumpHostIds = {"two"};
       hosts().replace("one", std::make_shared<vault::SshHost>(std::move(moved)));
     }
-    for (auto* identity : {"me", "other"})
-      EXPECT_FALSE(hosts().typed_password("one", identity)) << has_new_address;
+    for (auto* name : {"one", "two"})
+      for (auto* identity : {"me", "other"})
+        EXPECT_FALSE(hosts().typed_password(name, identity)) << name << ", " << has_new_address;
   }
 }
 

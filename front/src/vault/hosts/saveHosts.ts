@@ -11,6 +11,7 @@ import {
   writeEntry,
 } from "../entries"
 import { readHost, updateHost } from "./changeHost"
+import { jumpHostsOf } from "./route"
 import { type Host, endpointOf, placed, putHosts, useHosts } from "./store"
 
 /** The members of a host that its editor changes. Without a password or notes, the stored ones stay. Null deletes the
@@ -95,8 +96,11 @@ async function storeHosts(drafts: ReadonlyMap<string, HostDraft>, userId: string
     })
     const open = async (): Promise<Host> => {
       if (moved || hasNewWay) {
-        const info = await call("host_load", { encryptedHost: entry })
-        return { ...placed(info, { ...old, folderId }), passwordTyped: false }
+        // Hosts behind it first, as their forwards reconnect at once.
+        const behind = [...hosts.keys()].filter((id) => jumpHostsOf(id, hosts).includes(old.id))
+        const reopened = await Promise.allSettled(behind.map((id) => reopen(userId, id)))
+        putHosts(reopened.flatMap((host) => (host.status === "fulfilled" ? host.value : [])))
+        return reopen(userId, old.id)
       }
       await updateHost(old.id, changes)
       const host = placed((await readHost(old.id)).metadata, { ...old, folderId })
@@ -118,6 +122,12 @@ async function storeHosts(drafts: ReadonlyMap<string, HostDraft>, userId: string
   await writeEntries(userId, rows)
   putHosts(await Promise.all(sealed.map(({ open }) => open())))
   for (const result of results) if (result.status === "rejected") throw result.reason
+}
+
+/** Loads a host as the vault has it, without a password that was only typed. */
+async function reopen(userId: string, id: string): Promise<Host> {
+  const row = await readEntry("host", userId, id)
+  return { ...placed(await call("host_load", { encryptedHost: row }), row), passwordTyped: false }
 }
 
 /** Whether a host signs in with a key or an identity of the vault. */

@@ -102,16 +102,20 @@ test("editing a host doesn't save a password that was typed only to connect", as
 })
 
 test.each([
-  ["at a new address", { host: "elsewhere.example.com" }],
-  ["behind another jump host", { jumpHostIds: ["gate"] }],
-])("a password that was typed only to connect isn't for the server %s", async (_place, change) => {
+  ["at a new address", "web", { host: "elsewhere.example.com" }],
+  ["without its jump host", "web", { jumpHostIds: [] as string[] }],
+  ["behind a jump host at a new address", "gate", { host: "elsewhere.example.com" }],
+] as const)("a password that was typed only to connect isn't for the server %s", async (_, moved, change) => {
   await loadHosts("me")
-  const { password: _, ...unchanged } = draft
-  const id = await saveHost(null, unchanged)
-  await changeHostPassword(id, "for today")
+  const { password: _password, ...unchanged } = draft
+  const gate = await saveHost(null, unchanged)
+  const web = await saveHost(null, { ...unchanged, jumpHostIds: [gate] })
+  await changeHostPassword(web, "for today")
+  const id = { gate, web }[moved]
   await saveHost(id, { ...draftOf(useHosts.getState().hosts.get(id)!), ...change })
-  expect((await call("host_get_data", { hostId: id, includePassword: true })).password).toBeFalsy()
-  expect(useHosts.getState().hosts.get(id)).toMatchObject({ ...change, passwordTyped: false })
+  expect((await call("host_get_data", { hostId: web, includePassword: true })).password).toBeFalsy()
+  expect(useHosts.getState().hosts.get(web)).toMatchObject({ passwordTyped: false })
+  expect(useHosts.getState().hosts.get(id)).toMatchObject(change)
 })
 
 test.each([
