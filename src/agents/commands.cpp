@@ -139,16 +139,15 @@ Task<Result<void>> agents_set_tree(Agents& agents, Tree tree) {
   // Hosts keep their former labels until it's saved which of them have moved. With these, agents can't use
   // the new servers.
   auto until_saved = tree;
-  for (auto& [host, was] : former.hosts)
-    if (auto now = until_saved.hosts.find(host); now != until_saved.hosts.end())
-      now->second.label = was.label;
+  for (auto& [host, was] : rights.get()->grants.servers)
+    if (auto now = until_saved.hosts.find(host); now != until_saved.hosts.end()) now->second.label = was;
   rights.set_tree(std::move(until_saved));
   agents.approvals().withdraw([&](auto& approval) {
     return former.hosts.contains(approval.hostId) && !tree.hosts.contains(approval.hostId);
   });
   CO_TRY(co_await rights.change<AgentGrants>([&](AgentGrants& grants) -> Result<bool> {
     auto old = grants;
-    follow_tree(grants, tree, former);
+    follow_tree(grants, tree);
     return grants != old;
   }));
   rights.set_tree(std::move(tree));

@@ -131,9 +131,11 @@ struct AgentGrants {
   OrDefault<Ids> blockedHosts;
   /// By folder: the hosts that the user has seen as shared through it. On all others, agents may only ask.
   OrDefault<std::map<std::string, Ids>> acknowledged;
+  /// By acknowledged host: the server that the user has seen. Unknown in files of earlier releases.
+  OrDefault<std::map<std::string, HostLabel>> servers;
   bool operator==(const AgentGrants&) const = default;
 };
-BOOST_DESCRIBE_STRUCT(AgentGrants, (), (folders, blockedHosts, acknowledged))
+BOOST_DESCRIBE_STRUCT(AgentGrants, (), (folders, blockedHosts, acknowledged, servers))
 
 // Sent by pages.
 

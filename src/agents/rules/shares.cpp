@@ -57,11 +57,17 @@ bool governs(const AgentGrants& grants, const Tree& tree, const std::string& fol
 }
 
 /// Forgets acknowledged hosts that another folder's grant governs now, or none. Otherwise, a host whose inner
-/// folder is deleted would get the rights of the outer one without a question.
+/// folder is deleted would get the rights of the outer one without a question. Stores the servers of the
+/// rest.
 void forget_others(AgentGrants& grants, const Tree& tree) {
-  for (auto& [folder, hosts] : grants.acknowledged)
+  grants.servers.clear();
+  for (auto& [folder, hosts] : grants.acknowledged) {
     std::erase_if(
         hosts, [&](auto& host) { return tree.hosts.contains(host) && !governs(grants, tree, folder, host); });
+    for (auto& host : hosts)
+      if (auto found = tree.hosts.find(host); found != tree.hosts.end())
+        grants.servers[host] = found->second.label;
+  }
 }
 
 bool holds(const AgentGrants& grants, const std::string& folder, const std::string& host) {
@@ -158,12 +164,11 @@ void set_folder_grant(AgentGrants& grants, const Tree* tree, const std::string& 
   if (tree) forget_others(grants, *tree);
 }
 
-void follow_tree(AgentGrants& grants, const Tree& tree, const Tree& former) {
-  forget_others(grants, tree);
-  for (auto& [host, was] : former.hosts)
-    if (auto now = tree.hosts.find(host);
-        now != tree.hosts.end() && !is_same_server(was.label, now->second.label))
+void follow_tree(AgentGrants& grants, const Tree& tree) {
+  for (auto& [host, was] : grants.servers)
+    if (auto now = tree.hosts.find(host); now != tree.hosts.end() && !is_same_server(was, now->second.label))
       for (auto& [folder, hosts] : grants.acknowledged) hosts.erase(host);
+  forget_others(grants, tree);
   for (auto& [folder, grant] : grants.folders)
     if (auto found = tree.folders.find(folder); found != tree.folders.end())
       grant.label.name = found->second.name;
@@ -176,6 +181,7 @@ std::vector<std::string> acknowledge(AgentGrants& grants, const AgentAccess& acc
     auto share = Sharing{access, grants, tree}.share_of(host);
     if (!share || !share->unacknowledged) continue;
     grants.acknowledged[*share->folder].insert(host);
+    grants.servers[host] = share->label;
     added.push_back(host);
   }
   return added;

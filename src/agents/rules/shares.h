@@ -42,8 +42,8 @@ void set_folder_grant(AgentGrants& grants, const Tree* tree, const std::string& 
                       std::optional<FolderGrant> grant);
 
 /// Updates the grants for a new tree: takes over new folder names, and forgets acknowledged hosts that have
-/// moved since the former tree, or that their folder's grant no longer governs.
-void follow_tree(AgentGrants& grants, const Tree& tree, const Tree& former = {});
+/// another server now, or that their folder's grant no longer governs.
+void follow_tree(AgentGrants& grants, const Tree& tree);
 
 /// Stores that the user has seen these hosts as shared through their folders. Returns those that weren't
 /// acknowledged before.

@@ -154,14 +154,14 @@ TEST_F(SharingTest, FollowsChangesOfTheTree) {
 }
 
 TEST_F(SharingTest, RestrictsHostsWithANewAddress) {
-  set_folder_grant(grants, &tree, "a", grant(CommandLevel::full));
   auto former = tree;
   former.hosts["in-a"].label.way = "";
+  set_folder_grant(grants, &former, "a", grant(CommandLevel::full));
   auto edited = former;
   edited.hosts["in-b"].label.name = "New name";
   edited.hosts["in-c"].label.port = 2222;
   edited.hosts["in-a"].label.way = "10.0.0.1:22";
-  follow_tree(grants, edited, former);
+  follow_tree(grants, edited);
   EXPECT_EQ(all(&edited),
             (Told{{"in-a", "full by a, new"}, {"in-b", "full by a"}, {"in-c", "full by a, new"}}));
 }
@@ -217,7 +217,8 @@ TEST(Records, KeepTheirStoredFormat) {
   EXPECT_EQ(record::to_text(read<AgentAccess>(text)), text);
   constexpr auto grants =
       R"({"folders":{"f":{"blocked":false,"commands":"ask","files":"none","rules":[],"filesAsRoot":false,)"
-      R"("label":{"name":"F"}}},"blockedHosts":["a","b"],"acknowledged":{"f":["x"]}})";
+      R"("label":{"name":"F"}}},"blockedHosts":["a","b"],"acknowledged":{"f":["x"]},)"
+      R"("servers":{"x":{"name":"n","hostname":"h","port":22}}})";
   EXPECT_EQ(record::to_text(read<AgentGrants>(grants)), grants);
   EXPECT_FALSE(record::from_json<HostShare>(json::parse(R"({"commands":"rules"})")));
   EXPECT_FALSE(record::from_json<AgentAccess>(json::parse(R"({"port":70000})")));
