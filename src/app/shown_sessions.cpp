@@ -17,6 +17,11 @@ workspace::TabStatus status_after(const std::optional<sessions::SessionEnd>& end
   return end && end->lost ? error : disconnected;
 }
 
+/// Whether the host accepted the connection, but no shell in it.
+bool is_refused(const std::optional<sessions::SessionEnd>& end) {
+  return end && end->lost && std::holds_alternative<sessions::RefusedByHost>(*end->lost);
+}
+
 auto failure(const Error& why) {
   return [&why](const workspace::SessionTab&, workspace::TabMetadata& metadata) {
     metadata.errorMessage = why.text;
@@ -102,7 +107,12 @@ ShownAccount::ShownAccount(account::Scope& scope, account::KeyManagerState& keys
              workspace.session_changed(id, connected,
                                        [&](auto&, auto& metadata) { metadata.server = server.place(); });
            },
-       .ended = [&workspace](auto& id, auto& end) { workspace.session_changed(id, status_after(end)); },
+       .ended =
+           [&workspace](auto& id, auto& end) {
+             workspace.session_changed(id, status_after(end), [&](auto&, auto& metadata) {
+               if (is_refused(end)) metadata.errorKind = ErrorKind::other;
+             });
+           },
        .silent = silent_in(workspace),
        .failed = [&workspace](auto& id, auto& why) { workspace.session_changed(id, error, failure(why)); }});
 }

@@ -11,7 +11,7 @@ using namespace std::chrono_literals;
 using testing::Contains, testing::IsSupersetOf;
 
 struct ShownSessions : testing::Test, test::TerminalPage {
-  ShownSessions() {
+  explicit ShownSessions(std::string sshd_config = {}) : TerminalPage(std::move(sshd_config)) {
     for (auto label : {"main", "detached-w"}) EXPECT_TRUE(backend.desk().open({.label = label}));
   }
   /// Opens a terminal, and then a tab for it that its page still considers to be connecting.
@@ -71,6 +71,25 @@ TEST_F(ShownSessions, ShowErrorsInTheirTabs) {
       backend.begin("sftp_open_session", {{"input", {{"hostEntryId", "bare"}, {"sessionId", "s3"}}}}));
   EXPECT_EQ(files.error().text, "Failed to open SFTP session: Invalid input: Password required");
   EXPECT_EQ(tab().at("metadata").at("errorKind"), "secretMissing");
+}
+
+struct RefusedSessions : ShownSessions {
+  RefusedSessions() : ShownSessions("PermitTTY no\nForceCommand exit 1") {}
+};
+
+TEST_F(RefusedSessions, TellTheirTabsThatConnectingFailed) {
+  backend.call("session_create_tab", {{"config",
+                                       {{"title", "box"},
+                                        {"tabType", "ssh"},
+                                        {"status", "connecting"},
+                                        {"sshSessionId", "s1"},
+                                        {"metadata", json::object()}}}});
+  connect("s1");
+  json::value tab;
+  do tab = backend.next_payload("session-tab-updated").at("tab");
+  while (tab.at("status") == "connected");
+  EXPECT_EQ(tab.at("status"), "error");
+  EXPECT_EQ(tab.at("metadata").at("errorKind"), "other");
 }
 
 TEST_F(ShownSessions, EndWhenTheirWindowCloses) {

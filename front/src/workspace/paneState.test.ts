@@ -13,7 +13,7 @@ test("A host shows the best of its sessions, and none that has ended", () => {
     pane("db", "error"),
     pane("mail", "connecting"),
     pane("nas", "disconnected"),
-    pane("never", "error", { metadata: { errorMessage: "No route" } as SessionTab["metadata"] }),
+    pane("never", "error", { metadata: { errorKind: "other" } as SessionTab["metadata"] }),
   ]
   const states = hostStates(panes, ({ hostId }) => hostId === "mail")
   expect([...states].map(([id, { word }]) => [id, word])).toEqual([

@@ -15,7 +15,7 @@ const states: Record<TabStatus, StateName> = {
 /** Whether the last attempt to connect a pane has failed. Otherwise its session has ended, or was lost. Each attempt
  *  clears the home folder on a host. */
 export const failedToConnect = ({ type, status, metadata }: SessionTab) =>
-  isOffline(status) && (type === "ssh" ? !!metadata.errorMessage : type === "sftp" && !metadata.remoteHome)
+  isOffline(status) && (type === "ssh" ? !!metadata.errorKind : type === "sftp" && !metadata.remoteHome)
 
 /** Returns the state of a pane's session, if it has one. */
 export function stateOf(pane: SessionTab, isAsked: (pane: SessionTab) => boolean): StateName | undefined {
