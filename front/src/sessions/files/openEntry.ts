@@ -10,6 +10,7 @@ import {
   show,
   tabNow,
   tabOf,
+  update,
   useWorkspace,
   windowNow,
 } from "../../workspace/workspace"
@@ -48,6 +49,7 @@ const isInList = (pane: string, side: SideName) =>
 /** Edits a text file. If an editor has it already, that one is used, as root if the list is. It's shown, and gets the
  *  keys that the list has held back, only if `isNext` returns true. */
 async function edit(pane: string, side: SideName, path: string, read: Read, isNext: () => boolean) {
+  await update() // an editor of the file may have just been closed
   const tab = tabNow(pane)
   if (!tab) return // closed meanwhile
   const editor = side === "local" ? localEditorOf(path) : editorOf(tab, tab.sftpSessionId!, path)
