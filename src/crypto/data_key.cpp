@@ -62,13 +62,6 @@ Result<Key32, CryptoError> unwrap_for_session(const Sealed& wrapped, const Key32
   return open_key(wrapped, session_key, label::key_wrap);
 }
 
-Result<void> check_new_password(std::string_view password) {
-  constexpr size_t shortest = 8;
-  if (count_characters(password) < shortest)
-    return fail(fmt::format("A password needs at least {} characters", shortest));
-  return {};
-}
-
 Result<VaultLock> lock_vault(const Key32& data_key, const std::optional<SecureString>& password,
                              std::string_view user_id, const Key32& device_key, Argon2Cost cost) {
   if (!password)

@@ -38,18 +38,11 @@ struct DeviceLock {
 };
 using VaultLock = std::variant<PasswordLock, DeviceLock>;
 
-/// The cost of deriving a key from a new password of a local vault.
-inline constexpr Argon2Cost local_vault_cost{.memory_kib = 262144, .passes = 3, .lanes = 2};
-
-/// Rejects a new password that is too short. lock_vault() does so too; call this first if something slow
-/// precedes it.
-Result<void> check_new_password(std::string_view password);
-
 /// Both run Argon2id if there is a password: call them on the blocking pool. `device_key` is
 /// DeviceKeys::local_vault.
 Result<VaultLock> lock_vault(const Key32& data_key, const std::optional<SecureString>& password,
                              std::string_view user_id, const Key32& device_key,
-                             Argon2Cost cost = local_vault_cost);
+                             Argon2Cost cost = new_password_cost);
 Result<Key32> unlock_vault(const VaultLock& lock, const std::optional<SecureString>& password,
                            std::string_view user_id, const Key32& device_key);
 

@@ -1,8 +1,11 @@
 #include "crypto/password.h"
 
 #include <argon2.h>
+#include <fmt/format.h>
 
 #include <thread>
+
+#include "base/text.h"
 
 namespace vostel::crypto {
 namespace {
@@ -21,6 +24,13 @@ bool is_refused_cost(int fault) {
 }
 
 }  // namespace
+
+Result<void> check_new_password(std::string_view password, std::string_view name) {
+  constexpr size_t shortest = 8;
+  if (count_characters(password) < shortest)
+    return fail(fmt::format("{} needs at least {} characters", name, shortest));
+  return {};
+}
 
 Result<Key32, CryptoError> derive_from_password(std::string_view password, const Salt& salt,
                                                 Argon2Cost cost) {

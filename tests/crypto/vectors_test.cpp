@@ -73,11 +73,11 @@ TEST(Vectors, MatchForWrappedKeys) {
 
 TEST(Vectors, MatchForLocalVaults) {
   auto salt = counting_bytes<16>();
-  EXPECT_EQ(to_hex(derive_from_password("password", salt, local_vault_cost).value()),
+  EXPECT_EQ(to_hex(derive_from_password("password", salt, new_password_cost).value()),
             "de798f9ab1bd19b572b64b7633fd543fb5e5174646cc0a2647542a39eaa118bb");
 
   PasswordLock password{sealed("Waseyla0IY9pV7bL2vrl/DutjiZfOTYkFc96llLk7SueG0GEawl92nvacwaQuj06", sevens),
-                        salt, local_vault_cost};
+                        salt, new_password_cost};
   EXPECT_EQ(unlock_vault(std::move(password), SecureString::copy_of("password"), "u1", filled(0x33)).value(),
             counting());
   DeviceLock device{sealed("xIPwlPrfYd10fU/zWZuDrVFgfP4zVpxwL6BhKwf22jZkxOgw8z6gq6uTfzMiXJy9", sevens)};

@@ -163,10 +163,7 @@ Result<Key32> open_recipient_key(const BackupFile& file, const Key32& password_k
 bool is_backup_file(ByteView file) { return read_file_header(file).has_value(); }
 
 Result<void> check_new_backup_password(std::string_view password) {
-  constexpr size_t shortest = 8;
-  if (count_characters(password) < shortest)
-    return fail(fmt::format("The backup password needs at least {} characters", shortest));
-  return {};
+  return crypto::check_new_password(password, "The backup password");
 }
 
 Result<std::string> seal_backup_file(ByteView document, std::string_view password, crypto::Argon2Cost cost) {

@@ -13,9 +13,6 @@ inline constexpr size_t max_file_size = 64 << 20;
 /// The error for a backup whose file or contents make no sense.
 inline const Error damaged_backup{"This backup is damaged"};
 
-/// What deriving a key from a new password costs.
-inline constexpr crypto::Argon2Cost password_cost{.memory_kib = 262144, .passes = 3, .lanes = 2};
-
 /// How a key is derived from the backup's password.
 struct KdfHeader {
   std::string name;
@@ -50,11 +47,11 @@ Result<void> check_new_backup_password(std::string_view password);
 // These three take a second or more, and need the memory that the cost says.
 
 Result<std::string> seal_backup_file(ByteView document, std::string_view password,
-                                     crypto::Argon2Cost cost = password_cost);
+                                     crypto::Argon2Cost cost = crypto::new_password_cost);
 /// Creates the recipient for a new password. Only this device and the recipient know the authentication key,
 /// so no one else can create a backup that opens with the recipient's key.
 Result<Recipient> create_backup_recipient(std::string_view password, const crypto::Key32& authentication_key,
-                                          crypto::Argon2Cost cost = password_cost);
+                                          crypto::Argon2Cost cost = crypto::new_password_cost);
 Result<SecretBytes> open_backup_file(ByteView file, std::string_view password);
 
 /// Needs no key derivation, so it is quick.
