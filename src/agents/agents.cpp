@@ -55,7 +55,7 @@ Agents::Agents(account::Scope& scope, States states)
                    {states.settings, states.hosts, states.known_hosts, states.connector, rights_, window_}),
       terminals_(scope.back_end(), {states.events, states.sessions, states.terminals, approvals_}),
       errands_(scope, {rights_, approvals_, requests_, activity_}),
-      box_{rights_, approvals_, activity_, window_, connections_, terminals_, errands_},
+      box_{rights_, activity_, window_, connections_, terminals_, errands_},
       closed_(scope.back_end()) {}
 
 // The port

@@ -1,5 +1,6 @@
 #include "agents/access/settings.h"
 
+#include "agents/mcp/agent_port.h"
 #include "rt/threads.h"
 
 namespace vostel::agents {

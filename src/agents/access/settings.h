@@ -9,9 +9,6 @@
 
 namespace vostel::agents {
 
-inline constexpr std::string_view locked_text =
-    "vostel is locked or signed out. Unlock it to let AI agents reach your servers.";
-
 /// Tells pages that any data about agents has changed, so that they fetch it again.
 inline const bridge::EventOf<json::object> agents_changed("agents://changed");
 

@@ -45,9 +45,7 @@ void AgentPort::close() {
 
 Task<HttpAnswer> AgentPort::answer(HttpRequest request) {
   if (auto refused = check_request(request.head, server_->port())) co_return std::move(*refused);
-  if (!serve_)
-    co_return plain_text_answer(
-        503, "vostel is locked or signed out. Unlock it to let AI agents reach your servers.");
+  if (!serve_) co_return plain_text_answer(503, locked_text);
   auto serve = serve_;
   co_return co_await serve(std::move(request));
 }

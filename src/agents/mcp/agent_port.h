@@ -4,6 +4,9 @@
 
 namespace vostel::agents {
 
+inline constexpr std::string_view locked_text =
+    "vostel is locked or signed out. Unlock it to let AI agents reach your servers.";
+
 /// The port that agents connect to. It stays open when the account changes: while no account is signed in,
 /// agents get the response that vostel is locked, instead of no connection. Used on the back end's thread.
 class AgentPort {

@@ -11,17 +11,6 @@ constexpr Log log{"vostel_lib::agents"};
 
 constexpr std::string_view closed_text = "vostel was locked or quit before this was finished.";
 
-std::string refusal(Outcome::Kind outcome) {
-  switch (outcome) {
-    case Outcome::Kind::timed_out:
-      return "Nobody answered in vostel in time; nothing was done.";
-    case Outcome::Kind::withdrawn:
-      return "vostel withdrew the request; nothing was done.";
-    default:
-      return "The user denied this in vostel.";
-  }
-}
-
 }  // namespace
 
 Approval Errand::question(ApprovalKind kind) const {
@@ -101,15 +90,12 @@ Task<ToolResult> Errands::run(Errand& errand, std::optional<Approval> question, 
     if (auto allowed = may_still(errand); !allowed)
       co_return end(errand, ActivityOutcome::refused, std::move(allowed.error().text));
     auto rule = question->rule;
-    auto answered =
-        co_await states_.approvals.ask(std::move(*question), [&] { return may_still(errand).has_value(); });
+    auto answered = co_await ask(errand, std::move(*question));
     if (!answered) co_return end(errand, ActivityOutcome::refused, std::move(answered.error().text));
     auto kind = answered->kind;
-    if (kind != Outcome::Kind::once && kind != Outcome::Kind::always) {
-      auto allowed = kind == Outcome::Kind::withdrawn ? may_still(errand) : Result<void>();
+    if (kind != Outcome::Kind::once && kind != Outcome::Kind::always)
       co_return end(errand, ActivityOutcome::denied,
-                    allowed ? refusal(kind) : std::move(allowed.error().text));
-    }
+                    why_not(errand, kind, "The user denied this in vostel."));
     if (kind == Outcome::Kind::always && rule) co_await add_rule(errand, std::move(*rule));
   }
   // An agent without a valid key must not leave log entries either.
@@ -175,6 +161,17 @@ Result<void> Errands::may_still(const Errand& errand) const {
   if (errand.unasked && !std::holds_alternative<Allow>(decide(*now, *errand.unasked)))
     return fail("The rule that allowed this was removed before it began. Try again.");
   return {};
+}
+
+Task<Result<Outcome>> Errands::ask(const Errand& errand, Approval question) const {
+  return states_.approvals.ask(std::move(question), [&] { return may_still(errand).has_value(); });
+}
+
+std::string Errands::why_not(const Errand& errand, Outcome::Kind answer, std::string denied) const {
+  if (answer == Outcome::Kind::timed_out) return "Nobody answered in vostel in time; nothing was done.";
+  if (answer != Outcome::Kind::withdrawn) return denied;
+  auto allowed = may_still(errand);
+  return allowed ? "vostel withdrew the request; nothing was done." : std::move(allowed.error().text);
 }
 
 /// Adds a rule to the share that applies to the server: its own, or its folder's grant.

@@ -65,6 +65,11 @@ class Errands {
   /// Whether the agent may still do this, under the rights of the decision.
   Result<void> may_still(const Errand& errand) const;
 
+  /// Asks the user. The request is withdrawn if the agent loses the right to do this.
+  Task<Result<Outcome>> ask(const Errand& errand, Approval question) const;
+  /// What to tell the agent when the user's answer isn't a yes. `denied` is the text for a no.
+  std::string why_not(const Errand& errand, Outcome::Kind answer, std::string denied) const;
+
   /// The names of the servers on which something is being done now.
   std::vector<std::string> hosts_in_use() const;
 

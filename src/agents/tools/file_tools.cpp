@@ -23,7 +23,7 @@ struct Use {
 /// Opens the login user's channel or root's.
 Task<Result<FileActions>> open_files(Toolbox& box, const Errand& errand, std::string file) {
   auto connection = CO_TRY(co_await box.connections.prepare(errand.agent, errand.server.id));
-  auto client = errand.as_root ? co_await open_root_files(*connection, errand, box.errands, box.approvals)
+  auto client = errand.as_root ? co_await open_root_files(*connection, errand, box.errands)
                                : co_await connection->open_files();
   if (!client) co_return std::unexpected(std::move(client.error()));
   FileActions files{std::move(connection), std::move(*client)};

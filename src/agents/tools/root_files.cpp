@@ -12,48 +12,36 @@ using Kind = connect::ElevationError::Kind;
 
 constexpr int most_refusals = 3;  // as many as sudo allows
 
-/// The text for an agent whose question to the user wasn't answered with yes.
-std::unexpected<Error> not_given(Outcome::Kind kind, std::string_view why_denied,
-                                 const Result<void>& may_still) {
-  if (kind == Outcome::Kind::timed_out) return fail("Nobody answered in vostel in time; nothing was done.");
-  if (kind == Outcome::Kind::withdrawn && !may_still) return std::unexpected(may_still.error());
-  if (kind == Outcome::Kind::withdrawn) return fail("vostel withdrew the request; nothing was done.");
-  return fail(fmt::format("{}; nothing was done as root.", why_denied));
-}
-
 /// Asks about the host's key if the user hasn't confirmed it yet, before a password is sent there.
-Task<Result<void>> confirm_key(AgentConnection& connection, const Errand& errand, const Errands& errands,
-                               Approvals& approvals) {
+Task<Result<void>> confirm_key(AgentConnection& connection, const Errand& errand, const Errands& errands) {
   if (CO_TRY(co_await connection.key_is_confirmed())) co_return Result<void>();
   auto question = errand.question(ApprovalKind::hostKey);
   question.action = errand.kind;
   question.detail = connection.ssh().host_key().fingerprint();
-  auto outcome = CO_TRY(
-      co_await approvals.ask(std::move(question), [&] { return errands.may_still(errand).has_value(); }));
+  auto outcome = CO_TRY(co_await errands.ask(errand, std::move(question)));
   if (outcome.kind != Outcome::Kind::once && outcome.kind != Outcome::Kind::always)
-    co_return not_given(outcome.kind, "The user did not confirm the server's host key",
-                        errands.may_still(errand));
+    co_return fail(errands.why_not(
+        errand, outcome.kind, "The user did not confirm the server's host key; nothing was done as root."));
   co_return co_await connection.confirm_key();
 }
 
 Task<Result<SecureString>> ask_for_password(const AgentConnection& connection, const Errand& errand,
-                                            const Errands& errands, Approvals& approvals,
-                                            const std::string& account, bool last_was_wrong) {
+                                            const Errands& errands, const std::string& account,
+                                            bool last_was_wrong) {
   auto question = errand.question(ApprovalKind::sudoPassword);
   question.action = errand.kind;
   question.username = account.empty() ? connection.username() : account;
   if (last_was_wrong) question.wrongPassword = true;
-  auto outcome = CO_TRY(
-      co_await approvals.ask(std::move(question), [&] { return errands.may_still(errand).has_value(); }));
+  auto outcome = CO_TRY(co_await errands.ask(errand, std::move(question)));
   if (outcome.kind == Outcome::Kind::password) co_return std::move(outcome.password);
-  co_return not_given(outcome.kind, "The user did not give vostel sudo's password",
-                      errands.may_still(errand));
+  co_return fail(errands.why_not(errand, outcome.kind,
+                                 "The user did not give vostel sudo's password; nothing was done as root."));
 }
 
 }  // namespace
 
 Task<Result<SftpClient>> open_root_files(AgentConnection& connection, const Errand& errand,
-                                         const Errands& errands, Approvals& approvals) {
+                                         const Errands& errands) {
   CO_TRY(errands.may_still(errand));
   connection.touch();
   auto& channel = connection.root_files;
@@ -89,9 +77,9 @@ Task<Result<SftpClient>> open_root_files(AgentConnection& connection, const Erra
     auto account = password && error.account.empty() ? std::move(password->account) : error.account;
     password.reset();
     CO_TRY(errands.may_still(errand));
-    CO_TRY(co_await confirm_key(connection, errand, errands, approvals));
+    CO_TRY(co_await confirm_key(connection, errand, errands));
     CO_TRY(errands.may_still(errand));
-    auto text = co_await ask_for_password(connection, errand, errands, approvals, account, is_wrong);
+    auto text = co_await ask_for_password(connection, errand, errands, account, is_wrong);
     password = {CO_TRY(std::move(text)), std::move(account)};
     CO_TRY(errands.may_still(errand));
     connection.touch();

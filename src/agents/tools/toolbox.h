@@ -10,7 +10,6 @@ namespace vostel::agents {
 /// What the tools work with.
 struct Toolbox {
   AgentSettings& rights;
-  Approvals& approvals;
   ActivityLog& activity;
   WindowBridge& window;
   AgentConnections& connections;
