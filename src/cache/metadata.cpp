@@ -62,17 +62,21 @@ CacheResult<void> delete_cache_metadata(Database& db, std::string_view key) {
   return {};
 }
 
+std::unexpected<CacheError> does_not_read_back(std::string_view key) {
+  log.warn("[KT] state: {} does not read back", key);
+  return refuse(Kind::OperationFailed,
+                fmt::format("{} {} does not read back; clear the app's cache to start over",
+                            transparency_failure, key));
+}
+
 template <class T>
   requires std::unsigned_integral<T> || std::same_as<T, VersionPin>
 CacheResult<std::optional<T>> read_metadata(Database& db, std::string_view key) {
   auto text = TRY(read_cache_metadata(db, key));
   if (!text) return std::nullopt;
   auto value = parse(*text, static_cast<T*>(nullptr));
-  if (value) return value;
-  log.warn("[KT] state: {} does not read back", key);
-  return refuse(Kind::OperationFailed,
-                fmt::format("{} {} does not read back; clear the app's cache to start over",
-                            transparency_failure, key));
+  if (!value) return does_not_read_back(key);
+  return value;
 }
 
 template <class T>

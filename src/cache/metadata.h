@@ -14,6 +14,8 @@ namespace vostel::cache {
 CacheResult<std::optional<std::string>> read_cache_metadata(Database& db, std::string_view key);
 CacheResult<void> put_cache_metadata(Database& db, std::string_view key, std::string_view value);
 CacheResult<void> delete_cache_metadata(Database& db, std::string_view key);
+/// The error for a malformed value.
+std::unexpected<CacheError> does_not_read_back(std::string_view key);
 
 /// Parses a stored number: decimal digits, optionally after a plus sign. Anything else, and a number that
 /// doesn't fit the type, is rejected.

@@ -7,7 +7,6 @@
 namespace vostel::people {
 namespace {
 
-constexpr Log log{"vostel_lib::kt::state"};
 constexpr Log pin_log{"vostel_lib::kt::pin"};
 
 constexpr std::string_view failure = "key transparency state";
@@ -31,13 +30,6 @@ std::string promise_row(std::string_view account, const LogPromise& promise) {
 std::string pin_row(std::string_view account) { return fmt::format("kt_pin:{}", account); }
 std::string mark_family(std::string_view account) { return fmt::format("kt_verified:{}:", account); }
 
-std::unexpected<cache::CacheError> does_not_read_back(std::string_view key) {
-  log.warn("[KT] state: {} does not read back", key);
-  return cache::refuse(
-      cache::Kind::OperationFailed,
-      fmt::format("{} {} does not read back; clear the app's cache to start over", failure, key));
-}
-
 /// The key ends with the person and the digest of the list. The value consists of three numbers.
 CacheResult<LogPromise> parse_promise(std::string_view account, std::string_view key,
                                       std::string_view value) {
@@ -46,7 +38,8 @@ CacheResult<LogPromise> parse_promise(std::string_view account, std::string_view
   auto numbers = parts_of<3>(value).value_or(std::array<std::string_view, 3>{});
   auto revision = cache::parse_number<uint32_t>(numbers[0]);
   auto epoch = cache::parse_number<uint64_t>(numbers[1]), time = cache::parse_number<uint64_t>(numbers[2]);
-  if (digest < person + 2 || !list_digest || !revision || !epoch || !time) return does_not_read_back(key);
+  if (digest < person + 2 || !list_digest || !revision || !epoch || !time)
+    return cache::does_not_read_back(key);
   return LogPromise{std::string(key.substr(person, digest - 1 - person)), *list_digest, *revision, *epoch,
                     *time};
 }
@@ -121,7 +114,7 @@ CacheResult<std::optional<KtLog>> load_kt_pin(Database& db, std::string_view acc
   if (!text) return std::nullopt;
   auto parts = parts_of<2>(*text);
   auto key = parts ? from_hex((*parts)[0]).and_then(exactly<32>) : std::nullopt;
-  if (!key || !is_log_domain((*parts)[1])) return does_not_read_back(pin_row(account));
+  if (!key || !is_log_domain((*parts)[1])) return cache::does_not_read_back(pin_row(account));
   return KtLog{*key, std::string((*parts)[1])};
 }
 
