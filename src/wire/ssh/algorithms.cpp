@@ -43,11 +43,19 @@ Result<> check_list(std::string_view what, const std::vector<std::string>& names
   return {};
 }
 
+/// Whether an algorithm has been given up for its weakness. Only old servers offer nothing else.
+bool is_outdated(std::string_view name) {
+  constexpr std::string_view signs[] = {"sha1", "md5", "ripemd160", "umac-64", "cbc", "arcfour", "ssh-dss"};
+  return std::ranges::any_of(signs, [&](auto sign) { return name.contains(sign); });
+}
+
 /// Describes what a server offers, without the names that only announce extensions.
 std::string describe(std::vector<std::string> names) {
   std::erase_if(names,
                 [](auto& name) { return name.starts_with("ext-info-") || name.starts_with("kex-strict-"); });
-  return names.empty() ? "none" : printable(fmt::format("{}", fmt::join(names, ", ")));
+  if (names.empty()) return "none";
+  auto list = printable(fmt::format("{}", fmt::join(names, ", ")));
+  return std::ranges::all_of(names, is_outdated) ? "only outdated ones: " + list : list;
 }
 
 /// The first of the client's names that the server supports too.

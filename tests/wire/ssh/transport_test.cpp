@@ -332,7 +332,8 @@ TEST(Transport, NamesTheServersAlgorithmsWhenNoneIsInCommon) {
   } cases[] = {
       {"Ciphers aes128-gcm@openssh.com", "cipher in common; the server offers aes128-gcm@openssh.com"},
       {"KexAlgorithms diffie-hellman-group14-sha1,diffie-hellman-group1-sha1",
-       "key exchange in common; the server offers diffie-hellman-group14-sha1, diffie-hellman-group1-sha1"},
+       "key exchange in common; the server offers only outdated ones: diffie-hellman-group14-sha1, "
+       "diffie-hellman-group1-sha1"},
   };
   for (auto& [config, text] : cases) {
     Sshd server({.config = config});
