@@ -1,22 +1,25 @@
 import { type SessionTab, call } from "../backend"
 import { panesOf, show, storeByPane, tabNow, tabOf } from "./workspace"
 
-/** The last used pane of each tab, as far as this page knows. The back end keeps it for the next page. */
-const usePanes = storeByPane<string>()
+/** The order in which panes were last used, as far as this page knows. The back end keeps the last pane of each tab for
+ *  the next page. */
+const useOrder = storeByPane<number>()
+let uses = 0
 
-const among = (tab: SessionTab, last: string | undefined) =>
-  [last, tab.panes?.inUse].find((pane) => pane && panesOf(tab).includes(pane)) ?? tab.id
+function lastUsed(tab: SessionTab, order: Record<string, number>): string {
+  const at = (pane: string) => order[pane] ?? (pane === tab.panes?.inUse ? 0 : -1)
+  return panesOf(tab).reduce((last, pane) => (at(pane) > at(last) ? pane : last), tab.id)
+}
 
-/** The pane of a tab that has the focus. */
-export const usePaneInUse = (tab: SessionTab) => usePanes((last) => among(tab, last[tab.id]))
-export const paneInUse = (tab: SessionTab) => among(tab, usePanes.getState()[tab.id])
+/** The pane of a tab that has the focus. If that closes, it's the one that was used before. */
+export const usePaneInUse = (tab: SessionTab) => useOrder((order) => lastUsed(tab, order))
+export const paneInUse = (tab: SessionTab) => lastUsed(tab, useOrder.getState())
 
 export function takePane(pane: string) {
-  const tab = tabOf(pane)
-  const { panes } = tabNow(tab) ?? {}
-  const isNew = pane !== usePanes.getState()[tab] || pane !== panes?.inUse
-  usePanes.setState({ [tab]: pane })
-  if (panes && isNew) call("session.use_pane", { tabId: pane }).catch(() => {}) // closed meanwhile
+  const tab = tabNow(tabOf(pane))
+  const isNew = tab?.panes && (pane !== paneInUse(tab) || pane !== tab.panes.inUse)
+  useOrder.setState({ [pane]: ++uses })
+  if (isNew) call("session.use_pane", { tabId: pane }).catch(() => {}) // closed meanwhile
 }
 
 /** Shows a pane of this window, and gives it the focus. */
