@@ -6,6 +6,7 @@ import { clock } from "../../ui/text"
 import { storeByPane } from "../../workspace/workspace"
 import { EndNotice, type Ending, endings } from "../connecting/EndNotice"
 import type { PaneProps } from "../kinds"
+import type { Screen } from "./screen"
 
 /** A message from vostel between the lines of a terminal. */
 interface Notice {
@@ -23,8 +24,15 @@ export const useNotices = storeByPane<readonly Notice[]>()
 
 const noticesOf = (pane: string) => useNotices.getState()[pane] ?? []
 
-export const notify = (pane: string, notice: Omit<Notice, "at">) =>
-  useNotices.setState({ [pane]: [...noticesOf(pane), { ...notice, at: Date.now() }] })
+/** Shows a notice below the lines of a terminal, until it has left the scrollback. */
+export function notify(pane: string, screen: Pick<Screen, "lines">, notice: Pick<Notice, "state" | "why">) {
+  const place = screen.lines(() =>
+    useNotices.setState(({ [pane]: notices }) =>
+      notices ? { [pane]: notices.filter((other) => other.place !== place) } : {},
+    ),
+  )
+  useNotices.setState({ [pane]: [...noticesOf(pane), { ...notice, place, at: Date.now() }] })
+}
 
 /** Marks the notices of a terminal as past once it's connected again. They are then shown in one quiet line. */
 export const connectedAgain = (pane: string) =>
@@ -56,7 +64,7 @@ export function Notices(props: NoticesProps) {
         <Now {...notice} {...props} isLast={index === notices.length - 1} />
       ),
       notice.place,
-      String(index),
+      String(notice.at),
     ),
   )
 }

@@ -215,8 +215,9 @@ export class Screen {
     }
   }
 
-  /** Returns an element for a notice. It takes up empty lines of its own, which scroll with the output. */
-  lines(): HTMLElement {
+  /** Returns an element for a notice. It takes up empty lines of its own, which scroll with the output. Calls `gone` once
+   *  these no longer exist. */
+  lines(gone: () => void): HTMLElement {
     const { cols, rows } = this.terminal
     const height = Math.min(cols < narrow ? 6 : 3, rows - 1) // its first line must stay on the screen
     const place = document.createElement("div")
@@ -227,6 +228,7 @@ export class Screen {
         const marker = terminal.registerMarker(0)
         const decoration = terminal.registerDecoration({ marker, height, width: 1, layer: "top" })
         decoration?.onRender((element) => place.parentNode === element || element.append(place))
+        decoration?.onDispose(gone)
       })
       terminal.write("\r\n".repeat(height))
     })

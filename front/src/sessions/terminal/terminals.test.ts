@@ -29,7 +29,7 @@ vi.mock("./screen", () => ({
     size = { cols: 80, rows: 24 }
     isFullScreen = () => false
     listen() {}
-    lines = () => ({})
+    lines = (gone: () => void) => ({ gone })
     dispose() {}
   },
 }))
@@ -157,7 +157,7 @@ test("a failed session log is reported, also if its pane was hidden", async () =
   await told(web, "The disk is full.")
 })
 
-test("a failed connection shows the back end's error", async () => {
+test("a failed connection shows the back end's error until that leaves the scrollback", async () => {
   const id = await open(await host("refuses"))
   await becomes(id, "error")
   await vi.waitFor(() =>
@@ -165,6 +165,9 @@ test("a failed connection shows the back end's error", async () => {
       { state: "failed", why: "Failed to connect: Connection refused" },
     ]),
   )
+  const [{ place }] = useNotices.getState()[id] as unknown as [{ place: { gone: () => void } }]
+  place.gone()
+  expect(useNotices.getState()[id]).toEqual([])
 })
 
 test.each([

@@ -9,7 +9,7 @@ import { connectAsOf, overridesFor } from "../connecting/connectAs"
 import { cancelConnecting } from "../connecting/connection"
 import { beginOnce, followConnections } from "../connecting/paneConnections"
 import { isIgnored, terminalSeen } from "./afterRestart"
-import { connectedAgain, describeEnd, notify, useNotices } from "./notices"
+import { connectedAgain, describeEnd, notify } from "./notices"
 import { followLogs, noteLog } from "./SessionLog"
 import { Screen } from "./screen"
 import { noteTyped } from "./detectSystem"
@@ -34,7 +34,7 @@ export function screenOf(pane: string): Screen {
   const screen = new Screen({
     typed: (text) => isIgnored(text) || giveToAll(pane, text, (id) => typeInto(id, text)),
     resized,
-    ended: (end) => notify(pane, { ...describeEnd(end), place: screen.lines() }),
+    ended: (end) => notify(pane, screen, describeEnd(end)),
     movedTo: (currentDirectory) => changeTab(pane, { metadata: { currentDirectory } }),
     rang: () => ring(pane),
   })
@@ -111,12 +111,10 @@ export function tellSize(pane: string) {
   if (size) call("ssh_resize_terminal", { sessionId: sshSessionId!, ...size }).catch(() => {})
 }
 
-/** Clears a terminal, and the history from which it would be redrawn. Its notices scroll with the lines, so they are
- *  removed too. */
+/** Clears a terminal, and the history from which it would be redrawn. */
 export async function clearTerminal({ id: pane, sshSessionId }: SessionTab) {
   await call("ssh_clear_session_history", { sessionId: sshSessionId! })
   screenOf(pane).clear()
-  useNotices.setState({ [pane]: [] })
 }
 
 /** Starts a session below the existing lines. */
@@ -162,8 +160,8 @@ export async function connect(pane: string) {
 function tellFailure(pane: string, why: string) {
   typedAhead.delete(pane)
   if (!why) return // it was connected only for a moment, and tells itself that it has ended
-  const place = screens.get(pane)?.lines()
-  if (place) notify(pane, { state: "failed", why, place })
+  const screen = screens.get(pane)
+  if (screen) notify(pane, screen, { state: "failed", why })
 }
 
 /** Ends the session of a pane that is being closed. */
