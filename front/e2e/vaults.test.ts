@@ -1,10 +1,19 @@
-import { chmodSync, mkdtempSync, readdirSync, renameSync, rmSync, writeFileSync } from "node:fs"
+import {
+  chmodSync,
+  existsSync,
+  mkdtempSync,
+  readFileSync,
+  readdirSync,
+  renameSync,
+  rmSync,
+  writeFileSync,
+} from "node:fs"
 import { tmpdir } from "node:os"
 import { join } from "node:path"
 import { expect, onTestFinished, test } from "vitest"
 
 import { App, keys, program } from "./app"
-import { createVault, password } from "./vault"
+import { createVault, password, save, unlock } from "./vault"
 import { until } from "./wait"
 
 const data = ".local/share/com.corvane.vostel"
@@ -49,6 +58,25 @@ test("closing a notice on the first page returns the focus to the password field
     "password",
     password,
   ])
+})
+
+test("damage that is found only when the vault is read is reported", async () => {
+  await using app = await App.start()
+  await createVault(app)
+  await app.type("Address", "alice@web-1")
+  await app.paste("Notes", "x".repeat(100_000)) // the last pages of the database
+  await save(app)
+
+  const database = join(app.home, data, "cache.db")
+  await app.run("__VOSTEL__.invoke('process.exit', {})").catch(() => {}) // it may end before it responds
+  await until("the database stays open", async () => ({ done: !existsSync(`${database}-wal`), state: "" }))
+  const content = readFileSync(database)
+  content[content.length - 50_000]! ^= 1
+  writeFileSync(database, content)
+  await app.restart()
+  await app.sees("Personal is locked")
+  await unlock(app)
+  await app.sees("The vault database was damaged")
 })
 
 test("a password that is typed while a wrong one is still being checked opens the vault", async () => {

@@ -22,3 +22,8 @@ export async function tellRebuilt() {
   })
   knowRebuilt()
 }
+
+/** Does so after a vault was read, which is when some damage is found. */
+export async function tellFoundDamage() {
+  if ((await call("cache_init_device")) === '"recovered_from_reset"') await tellRebuilt()
+}

@@ -12,6 +12,7 @@ import { followBackups } from "../vault/backup/daily"
 import { followNames } from "../vault/hosts/distinctName"
 import { forgetHosts, loadHosts, useHosts } from "../vault/hosts/store"
 import { forgetKeys, loadKeys } from "../vault/keys/store"
+import { tellFoundDamage } from "../start/rebuilt"
 import { showUnsavedRecoveryKey } from "../settings/newRecoveryKey"
 import { loadSettings } from "../settings/store"
 import { followEditors } from "../sessions/editor/editors"
@@ -44,7 +45,7 @@ export function OpenVault({ userId }: { userId: string }) {
   }, [])
   useEffect(() => {
     const load = oneAtATime(() => Promise.all([loadHosts(userId), loadKeys(userId)]))
-    load()
+    const loaded = load()
     loadSettings()
     const stops = [
       followWorkspace(),
@@ -63,6 +64,7 @@ export function OpenVault({ userId }: { userId: string }) {
     if (thisWindow.isMain) {
       stops.push(followAgents(), followBackups(userId), followNames(), followTitles())
       showUnsavedRecoveryKey(userId)
+      loaded.then(tellFoundDamage)
       noteInput() // a page that was loaded again has lost what it had
     } else stops.push(pointToApprovals())
     return () => {
