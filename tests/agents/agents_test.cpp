@@ -475,14 +475,28 @@ TEST(Agents, AskOnAHostWithANewAddressUntilTheUserConfirms) {
   EXPECT_THAT(page.connect_and_call("run_command", command("id")).text, HasSubstr("uid="));
 }
 
-TEST(Agents, AreStoppedWhenTheirKeyIsRevoked) {
+/// An agent that believes that nothing was done would do it again.
+TEST(Agents, LearnThatACommandIsUnfinishedWhenTheyLoseTheRightToIt) {
+  Patience patience;
   AgentPage page;
   page.connect_and_call("run_command", command("true"));
-  auto call = page.begin("run_command", command("touch begun; sleep 1000"));
-  while (!fs::exists(page.server.home() / "begun")) std::this_thread::sleep_for(std::chrono::milliseconds(5));
-  auto key = page.backend.call("agents_get_state").at("keys").at(0).at("id");
-  page.backend.call("agents_revoke_key", {{"id", key}});
-  EXPECT_EQ(call.get().text, "This access key was revoked in vostel.");
+  auto lose = [&](const std::function<void()>& take_away) {
+    auto begun = page.server.home() / "begun";
+    auto call = page.begin("run_command", command("touch begun; sleep 1000"));
+    while (!fs::exists(begun)) std::this_thread::sleep_for(std::chrono::milliseconds(5));
+    fs::remove(begun);
+    take_away();
+    EXPECT_EQ(call.get().text,
+              "What you may do on this server was changed before this was finished. The server may still "
+              "finish it.");
+  };
+  lose([&] { page.share({{"commands", "ask"}, {"files", "none"}}); });
+  page.share({{"commands", "full"}, {"files", "none"}});
+  page.connect_and_call("run_command", command("true"));
+  lose([&] {
+    auto key = page.backend.call("agents_get_state").at("keys").at(0).at("id");
+    page.backend.call("agents_revoke_key", {{"id", key}});
+  });
 }
 
 TEST(Agents, StopWorkingWhenTheUserSignsOut) {

@@ -23,13 +23,13 @@ Task<ToolResult> run_command(Toolbox& box, Agent agent, RunCommandArgs args) {
 
   Errand errand{std::move(agent), std::move(*server), ActivityKind::command, visible_text(command)};
   auto question = errand.question(ApprovalKind::command);
-  auto run = [&box, command, limit](const Errand& errand) -> Task<ActionResult> {
+  auto run = [&box, command, limit](Errand& errand) -> Task<ActionResult> {
     auto prepared = co_await box.connections.prepare(errand.agent, errand.server.id);
     if (!prepared) co_return ActionResult::failed(std::move(prepared.error().text));
     auto connection = std::move(*prepared);
     auto start = [&](auto& connection) -> Task<Result<ActionResult, connect::RemoteFailure>> {
       // Rights may have changed since the decision. From here on, nothing waits any more.
-      if (auto allowed = box.errands.may_still(errand); !allowed)
+      if (auto allowed = box.errands.begin(errand); !allowed)
         co_return ActionResult::failed(std::move(allowed.error().text));
       co_return co_await run_and_tell(connection, command, limit);
     };

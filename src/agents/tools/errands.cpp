@@ -10,6 +10,8 @@ namespace {
 constexpr Log log{"vostel_lib::agents"};
 
 constexpr std::string_view closed_text = "vostel was locked or quit before this was finished.";
+constexpr std::string_view changed_text =
+    "What you may do on this server was changed before this was finished.";
 
 }  // namespace
 
@@ -109,11 +111,14 @@ Task<ToolResult> Errands::run(Errand& errand, std::optional<Approval> question, 
   auto done = co_await rt::unless(until_unallowed(errand), act(errand));
   hosts_in_use_.erase(in_use);
   auto allowed = may_still(errand);
-  bool is_closed = allowed || !scope_.is_open();
-  auto result =
-      done ? std::move(*done)
-           : ActionResult::failed(is_closed ? std::string(closed_text) + " The server may still finish it."
-                                            : allowed.error().text);
+  if (!done) {
+    std::string why(!scope_.is_open()             ? closed_text
+                    : allowed || errand.has_begun ? changed_text
+                                                  : allowed.error().text);
+    if (errand.has_begun) why += " The server may still finish it.";
+    done = ActionResult::failed(std::move(why));
+  }
+  auto& result = *done;
   auto outcome = result.is_error ? ActivityOutcome::failed
                  : question      ? ActivityOutcome::approved
                                  : ActivityOutcome::allowed;
@@ -160,6 +165,12 @@ Result<void> Errands::may_still(const Errand& errand) const {
   auto now = states_.rights.in_force(errand.server.id);
   if (errand.unasked && !std::holds_alternative<Allow>(decide(*now, *errand.unasked)))
     return fail("The rule that allowed this was removed before it began. Try again.");
+  return {};
+}
+
+Result<void> Errands::begin(Errand& errand) const {
+  TRY(may_still(errand));
+  errand.has_begun = true;
   return {};
 }
 

@@ -25,6 +25,7 @@ struct Errand {
   std::string request_id = {};  ///< of the parked request
   /// The action, if the rights allow it without asking the user. Then they must still do so when it begins.
   std::optional<AgentAction> unasked = {};
+  bool has_begun = false;  ///< the action may have had an effect
 
   /// Creates a request to the user about it.
   Approval question(ApprovalKind kind) const;
@@ -36,7 +37,7 @@ struct Errand {
 /// the log entry.
 ///
 /// Minutes may pass between the decision and the action, and meanwhile a key can be revoked or a share
-/// removed. So the action must call may_still() once more, right before it takes effect.
+/// removed. So the action must call begin() right before it takes effect.
 class Errands {
  public:
   struct States {
@@ -51,7 +52,7 @@ class Errands {
   /// Runs before the user is asked, for what must be found out on the server first. If it fails, the user
   /// isn't asked.
   using Prepare = std::function<Task<Result<void>>(Errand&, Approval&)>;
-  using Act = std::function<Task<ActionResult>(const Errand&)>;
+  using Act = std::function<Task<ActionResult>(Errand&)>;
 
   /// `question` is sent to the user if the rights require it. `act` runs only if everything is allowed.
   /// Returns the result, or how to ask for it later.
@@ -64,6 +65,8 @@ class Errands {
 
   /// Whether the agent may still do this, under the rights of the decision.
   Result<void> may_still(const Errand& errand) const;
+  /// The same, for an action that takes effect right afterwards.
+  Result<void> begin(Errand& errand) const;
 
   /// Asks the user. The request is withdrawn if the agent loses the right to do this.
   Task<Result<Outcome>> ask(const Errand& errand, Approval question) const;

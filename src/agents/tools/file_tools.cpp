@@ -43,11 +43,11 @@ Result<SharedServer> find_place(const Toolbox& box, const Agent& agent, const st
 /// Runs an action on the files of a server.
 Task<ToolResult> use_files(Toolbox& box, Errand errand, AgentAction action, Use use, Approval question = {},
                            Errands::Prepare prepare = {}) {
-  auto act = [&box, use = std::move(use)](const Errand& errand) -> Task<ActionResult> {
+  auto act = [&box, use = std::move(use)](Errand& errand) -> Task<ActionResult> {
     auto files = co_await open_files(box, errand, use.file);
     if (!files) co_return ActionResult::failed(std::move(files.error().text));
     auto ready = use.check ? co_await use.check(*files) : Result<void>();
-    if (ready) ready = box.errands.may_still(errand);
+    if (ready) ready = box.errands.begin(errand);
     auto result = ready ? co_await use.run(*files) : ActionResult::failed(std::move(ready.error().text));
     files->give_back();
     co_return result;

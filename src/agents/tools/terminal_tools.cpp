@@ -147,7 +147,7 @@ Task<Result<Seen>> settle(std::shared_ptr<AgentTerminal> terminal,
 }
 
 /// Asks the window to open a terminal, and assigns it to the agent.
-Task<ActionResult> begin_terminal(Toolbox& box, const Errand& errand) {
+Task<ActionResult> begin_terminal(Toolbox& box, Errand& errand) {
   auto& host_id = errand.server.id;
   auto place = box.terminals.reserve(errand.agent.id);
   if (!place) co_return ActionResult::failed(std::move(place.error().text));
@@ -163,7 +163,7 @@ Task<ActionResult> begin_terminal(Toolbox& box, const Errand& errand) {
                          .teams = box.connections.teams_of(host_id)};
   co_await box.terminals.set_usual_size(terminal.session_id);
   auto session = box.terminals.session_of(terminal);
-  if (auto allowed = box.errands.may_still(errand); !allowed) {
+  if (auto allowed = box.errands.begin(errand); !allowed) {
     if (session) (void)co_await session->disconnect();
     co_return ActionResult::failed(std::move(allowed.error().text));
   }
@@ -185,9 +185,8 @@ Task<ToolResult> open_terminal(Toolbox& box, Agent agent, ServerArgs args) {
   auto server = box.find_server(agent, args.server);
   if (!server) co_return tool_error(std::move(server.error().text));
   Errand errand{std::move(agent), std::move(*server), ActivityKind::terminalOpen, "", false, new_id()};
-  co_return co_await box.errands.carry_out(
-      std::move(errand), action::OpenTerminal{}, {},
-      [&box](const Errand& errand) { return begin_terminal(box, errand); });
+  co_return co_await box.errands.carry_out(std::move(errand), action::OpenTerminal{}, {},
+                                           [&box](Errand& errand) { return begin_terminal(box, errand); });
 }
 
 Task<ToolResult> terminal_send(Toolbox& box, Agent agent, TerminalSendArgs args) {
@@ -224,12 +223,12 @@ Task<ToolResult> terminal_send(Toolbox& box, Agent agent, TerminalSendArgs args)
       if (!(*seen)->line.takes_pastes) question.noPrompt = true;
       co_return Result<void>();
     };
-  auto send = [&box, terminal, seen, input = *input](const Errand& errand) -> Task<ActionResult> {
+  auto send = [&box, terminal, seen, input = *input](Errand& errand) -> Task<ActionResult> {
     auto session = box.terminals.session_of(*terminal);
     if (*seen && session) {
       // If the program has ended meanwhile, its shell's prompt may still be on its way.
       co_await catch_up(session);
-      if (auto allowed = box.errands.may_still(errand); !allowed)
+      if (auto allowed = box.errands.begin(errand); !allowed)
         co_return ActionResult::failed(std::move(allowed.error().text));
     }
     if (terminal->taken_over) co_return ActionResult::failed(std::string(taken_over));
