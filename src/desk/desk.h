@@ -213,8 +213,9 @@ class Desk {
 
   /// Returns the index of the pressed button, or nothing if the question was closed or couldn't be shown.
   virtual Task<std::optional<size_t>> ask(Question question) = 0;
-  /// Returns the chosen paths; none if the user cancelled.
-  virtual Task<std::vector<std::filesystem::path>> ask(FileQuestion question) = 0;
+  /// Returns the chosen paths; none if the user cancelled. Fails if a folder that the dialog reads doesn't
+  /// respond.
+  virtual Task<Result<std::vector<std::filesystem::path>>> ask(FileQuestion question) = 0;
 
   virtual Task<std::string> clipboard_text() = 0;
   virtual void set_clipboard_text(SecureString text) = 0;

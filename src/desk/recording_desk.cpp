@@ -53,7 +53,7 @@ Task<std::optional<size_t>> RecordingDesk::ask(Question question) {
   co_return next(buttons);
 }
 
-Task<std::vector<std::filesystem::path>> RecordingDesk::ask(FileQuestion question) {
+Task<Result<std::vector<std::filesystem::path>>> RecordingDesk::ask(FileQuestion question) {
   note("ask for files: " + question.title);
   co_return next(files).value_or(std::vector<std::filesystem::path>{});
 }

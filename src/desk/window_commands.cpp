@@ -4,8 +4,6 @@
 #include <array>
 
 #include "desk/places.h"
-#include "platform/drives.h"
-#include "platform/folders.h"
 #include "platform/screen_reader.h"
 #include "rt/threads.h"
 
@@ -144,14 +142,6 @@ FileQuestion question_of(const DialogOptions& options, std::string window) {
   return question;
 }
 
-/// Fails if a folder that the dialog reads doesn't respond: all windows would freeze.
-Task<Result<std::vector<fs::path>>> choose(Desk& desk, FileQuestion question) {
-  for (auto& folder : {platform::home_folder(), question.start})
-    if (!folder.empty() && !co_await platform::drive_responds(folder, std::chrono::seconds(5)))
-      co_return fail(platform::no_response(folder.native(), platform::DriveUse::reading));
-  co_return co_await desk.ask(std::move(question));
-}
-
 /// Returns a path, an array of paths if the page asked for several, or null.
 Task<Result<record::Unchecked<"string | string[] | null">>> open(Desk& desk, Caller caller,
                                                                  DialogOptions options) {
@@ -159,7 +149,7 @@ Task<Result<record::Unchecked<"string | string[] | null">>> open(Desk& desk, Cal
   auto question = question_of(options, caller.window);
   bool several = options.multiple.value_or(false);
   question.kind = options.directory.value_or(false) ? open_folder : several ? open_files : open_file;
-  auto chosen = CO_TRY(co_await choose(desk, std::move(question)));
+  auto chosen = CO_TRY(co_await desk.ask(std::move(question)));
   if (chosen.empty()) co_return nullptr;
   if (!several) co_return json::string(chosen.front().native());
   json::array paths;
@@ -172,7 +162,7 @@ Task<Result<record::Unchecked<"string | string[] | null">>> open(Desk& desk, Cal
 Task<Result<std::optional<std::string>>> save(Desk& desk, Caller caller, DialogOptions options) {
   auto question = question_of(options, caller.window);
   question.kind = FileQuestion::Kind::save_file;
-  auto chosen = CO_TRY(co_await choose(desk, std::move(question)));
+  auto chosen = CO_TRY(co_await desk.ask(std::move(question)));
   if (chosen.empty()) co_return std::nullopt;
   co_return chosen.front().native();
 }

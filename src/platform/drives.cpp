@@ -3,7 +3,10 @@
 #include <fmt/format.h>
 #include <sys/statvfs.h>
 
+#include <future>
+
 #include "base/text.h"
+#include "platform/folders.h"
 #include "rt/file_threads.h"
 
 namespace vostel::platform {
@@ -33,6 +36,19 @@ Task<bool> drive_responds(fs::path path, std::chrono::steady_clock::duration lim
     co_return co_await rt::compute([path] { return ask(path); }, rt::new_file_strand());
   };
   co_return (co_await rt::within(limit, rt::uncancelled(answer(std::move(path))))).has_value();
+}
+
+bool home_responds() {
+  static std::future<bool> answer;
+  bool begins = !answer.valid();
+  if (begins) {
+    std::packaged_task<bool()> asked([] { return ask(home_folder()); });
+    answer = asked.get_future();
+    rt::asio::post(rt::new_file_strand(), [asked = std::move(asked)]() mutable { asked(); });
+  }
+  if (answer.wait_for(begins ? 500ms : 0ms) != std::future_status::ready) return false;
+  answer = {};
+  return true;
 }
 
 Task<> drive_falls_silent(fs::path path, DriveUse use) {

@@ -16,6 +16,11 @@ std::string no_response(std::string_view path, DriveUse use);
 /// Returns whether the drive responds within this time.
 Task<bool> drive_responds(fs::path path, std::chrono::steady_clock::duration limit);
 
+/// Whether the home folder's drive responds. If not, all that reads there blocks: GTK and the browser engine,
+/// too, when they open a dialog or start a page's process. Waits for half a second at most. To be called on
+/// the main thread, which can't wait for a task.
+bool home_responds();
+
 /// Ends when the drive hasn't responded for 5 seconds, or for a minute if it's being changed.
 Task<> drive_falls_silent(fs::path path, DriveUse use);
 

@@ -1,14 +1,8 @@
 #include "platform/folders.h"
 
 #include <glib.h>
-#include <unistd.h>
 
-#include <boost/asio/post.hpp>
 #include <cstdlib>
-#include <future>
-
-#include "base/random.h"
-#include "rt/file_threads.h"
 
 namespace vostel::platform {
 namespace {
@@ -29,21 +23,6 @@ fs::path home_folder() {
 
 fs::path downloads_folder() { return special_folder(G_USER_DIRECTORY_DOWNLOAD); }
 fs::path documents_folder() { return special_folder(G_USER_DIRECTORY_DOCUMENTS); }
-
-bool home_responds() {
-  static std::future<int> look;
-  bool begins = !look.valid();
-  if (begins) {
-    // The system may remember all that was there before, but must ask the server for a new name.
-    std::packaged_task<int()> ask(
-        [name = home_folder() / random_hex("vostel-")] { return ::access(name.c_str(), F_OK); });
-    look = ask.get_future();
-    boost::asio::post(rt::new_file_strand(), [ask = std::move(ask)]() mutable { ask(); });
-  }
-  if (look.wait_for(std::chrono::milliseconds(begins ? 500 : 0)) != std::future_status::ready) return false;
-  look = {};
-  return true;
-}
 
 Folders Folders::of(std::string_view identifier) {
   // Linux desktops don't distinguish between data that is synchronized and data that stays on the device.

@@ -11,11 +11,6 @@ fs::path home_folder();  ///< if unknown, the current folder, or else "/"
 fs::path downloads_folder();
 fs::path documents_folder();
 
-/// Whether the home folder responds. If not, it's on a network drive whose server is gone, and all that reads
-/// there blocks: GTK and the browser engine, too, when they open a dialog or start a page's process. Waits
-/// for half a second at most. To be called on the main thread.
-bool home_responds();
-
 /// The folders of a build of the program. Builds with another identifier have others.
 struct Folders {
   fs::path data;        ///< the user's settings, and updates

@@ -15,7 +15,7 @@
 #include "desk/gtk/page_window.h"
 #include "desk/gtk/wayland_scale.h"
 #include "desk/origin.h"
-#include "platform/folders.h"
+#include "platform/drives.h"
 #include "platform/session_bus.h"
 #include "rt/threads.h"
 
@@ -162,6 +162,23 @@ bool enlarges_x11() {
   return scale < finest;
 }
 
+/// Reads what GTK would read from the home folder when it's first needed. If that folder were on a network
+/// drive whose server is gone by then, all windows would freeze.
+void read_ahead() {
+  auto* display = gdk_display_get_default();
+  if (!GDK_IS_X11_DISPLAY(display)) return;
+  for (auto* cursor :
+       {"default", "text", "pointer", "crosshair", "progress", "col-resize", "row-resize", "nw-resize",
+        "n-resize", "ne-resize", "w-resize", "e-resize", "sw-resize", "s-resize", "se-resize"})
+    GObjectRef<GdkCursor>(gdk_cursor_new_from_name(display, cursor));
+  // ~/.Xdefaults may say how texts are drawn in questions.
+  auto* surface = gdk_window_create_similar_surface(gdk_get_default_root_window(), CAIRO_CONTENT_COLOR, 1, 1);
+  auto* options = cairo_font_options_create();
+  cairo_surface_get_font_options(surface, options);
+  cairo_font_options_destroy(options);
+  cairo_surface_destroy(surface);
+}
+
 }  // namespace
 
 bool open_display() {
@@ -238,6 +255,7 @@ void GtkDesk::when_display_is_lost(std::function<void()> end) {
 }
 
 int GtkDesk::run() {
+  read_ahead();
   // The desktop session and the terminal that started us end the program with these signals.
   auto asked_to_end = [](void* desk) -> gboolean {
     static_cast<GtkDesk*>(desk)->quit(0);

@@ -63,7 +63,7 @@ class GtkDesk : public Desk {
   int run();
 
   Task<std::optional<size_t>> ask(Question question) override;
-  Task<std::vector<std::filesystem::path>> ask(FileQuestion question) override;
+  Task<Result<std::vector<std::filesystem::path>>> ask(FileQuestion question) override;
   Task<std::string> clipboard_text() override;
   void set_clipboard_text(SecureString text) override;
   void set_clipboard_secret(SecureString text) override;

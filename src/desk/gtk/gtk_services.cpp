@@ -6,6 +6,8 @@
 #include "desk/gtk/page_window.h"
 #include "desk/gtk/x11_stacking.h"
 #include "desk/process_limits.h"
+#include "platform/drives.h"
+#include "platform/folders.h"
 
 namespace vostel::desk {
 namespace {
@@ -117,9 +119,13 @@ Task<std::optional<size_t>> GtkDesk::ask(Question question) {
   });
 }
 
-Task<std::vector<fs::path>> GtkDesk::ask(FileQuestion question) {
+Task<Result<std::vector<fs::path>>> GtkDesk::ask(FileQuestion question) {
   using Files = std::vector<fs::path>;
-  return main_thread_->result_of<Files>([this, question = std::move(question)](auto report) {
+  // GTK reads these on the main thread.
+  for (auto& folder : {platform::home_folder(), question.start})
+    if (!folder.empty() && !co_await platform::drive_responds(folder, std::chrono::seconds(5)))
+      co_return fail(platform::no_response(folder.native(), platform::DriveUse::reading));
+  co_return co_await main_thread_->result_of<Files>([this, question = std::move(question)](auto report) {
     auto* parent = window(question.window);
     auto* dialog = new_dialog(question, parent);
     // The page that asks may end before, for example because the vault is locked.

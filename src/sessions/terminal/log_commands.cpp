@@ -42,10 +42,10 @@ Task<Result<std::optional<SessionLogFolder>>> session_log_choose_folder(LogFolde
     std::error_code error;
     return current && fs::is_directory(current->path, error) ? current->path : "";
   });
-  auto chosen = co_await desk.ask({.kind = desk::FileQuestion::Kind::open_folder,
-                                   .title = "Choose a folder for session logs",
-                                   .start = std::move(start),
-                                   .window = std::move(caller.window)});
+  auto chosen = CO_TRY(co_await desk.ask({.kind = desk::FileQuestion::Kind::open_folder,
+                                          .title = "Choose a folder for session logs",
+                                          .start = std::move(start),
+                                          .window = std::move(caller.window)}));
   if (chosen.empty()) co_return std::nullopt;
   if (!scope.is_open()) co_return fail("The signed-in account changed. Choose the folder again.");
   auto kept = CO_TRY(

@@ -429,6 +429,43 @@ TEST(GtkDesk, ClosesAFileDialogWithThePageThatAsked) {
   EXPECT_EQ(is_open, false);
 }
 
+/// On a network drive whose server is gone, reading would freeze all windows.
+TEST(GtkDesk, AsksWithoutReadingTheHomeFolder) {
+  static std::atomic<bool> is_read = false;
+  auto asks = [] {
+    static test::TempFolder home;
+    ::setenv("HOME", home.path().c_str(), true);
+    fs::create_directories(home / ".icons/default/cursors");
+    g_set_application_name("Question");
+    test::PageRun run;
+    run.commands.add(
+        "system_os_label", all_windows, +[] {
+          for (auto* name : {".Xdefaults", ".icons/default/cursors/crosshair"}) {
+            EXPECT_EQ(::mkfifo((home / name).c_str(), 0600), 0);
+            std::thread([file = home / name] {
+              ::close(::open(file.c_str(), O_WRONLY));  // returns when someone reads it
+              is_read = true;
+            }).detach();
+          }
+        });
+    run.commands.add(
+        "generate_random_bytes", all_windows, +[] {
+          return std::system(
+                     "xdotool mousemove 300 300 mousemove 1 1 search --onlyvisible --name '^Question$'") == 0;
+        });
+    run.run(R"js(
+      document.documentElement.style.cssText = "height: 100%; cursor: crosshair";
+      await invoke("system_os_label");
+      invoke("dialog.message", { options: { message: "Quit?" } });
+      while (!(await invoke("generate_random_bytes")));
+      setTimeout(() => report(""), 500);
+    )js");
+    std::_Exit(is_read);
+  };
+  GTEST_FLAG_SET(death_test_style, "threadsafe");  // starts the test in a new process
+  EXPECT_EXIT(asks(), testing::ExitedWithCode(0), "");
+}
+
 /// Restarts the page until the sandbox's notes about its first process are gone.
 TEST(GtkDesk, DeletesNotesAboutEndedPages) {
   test::PageRun run;
