@@ -44,7 +44,7 @@ Task<Result<void>> Connection::disconnect(std::string text, std::string language
     wire::ssh::Connection& connection;
     ~Close() { connection.close(); }
   } on_leaving{ssh()};
-  for (int looks = 0; stay_.use_count() > 1 && looks < 100; ++looks)
+  for (int looks = 0; stay_.use_count() > 1 && looks < 600; ++looks)
     co_await rt::sleep_for(std::chrono::milliseconds(10));
   auto taken = co_await ssh().disconnect(std::move(text), std::move(language));
   co_await close_jump_sessions(std::span(connections_).first(connections_.size() - 1));

@@ -44,8 +44,8 @@ class Connection {
   /// Adds the route to an error that happened on the host.
   std::string describe(std::string_view error) const { return context_ + std::string(error); }
 
-  /// For callers that may still have to clean up on the host: disconnect() waits until they have released the
-  /// returned pointer, for at most a second.
+  /// For callers that may still have to clean up on the host, or to finish a file there: disconnect() waits
+  /// until they have released the returned pointer, for at most 6 seconds.
   std::shared_ptr<const void> stay() const { return stay_; }
 
   /// Disconnects from the host and then from the jump hosts, the last one first, for at most 5 seconds each.

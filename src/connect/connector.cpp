@@ -15,7 +15,7 @@ constexpr Log log{"vostel_lib::ssh::commands"}, session_log{"vostel_lib::ssh::se
 
 constexpr const char* leads_elsewhere = "The host now leads to another server or account. Reconnect.";
 
-constexpr std::chrono::seconds longest_goodbye{5};
+constexpr std::chrono::seconds longest_goodbye{10};  // some callers of Connection::stay() need 5 of them
 /// Used even if the user has turned off keep-alive for terminals. Nobody watches tunnels and agents'
 /// connections, so they must detect a dead connection themselves.
 constexpr std::chrono::seconds unattended_keep_alive{30};

@@ -6,6 +6,7 @@
 #include "rt/bell.h"
 #include "rt/connect.h"
 #include "rt/file_threads.h"
+#include "rt/grace.h"
 #include "rt/loop.h"
 #include "rt/mutex.h"
 #include "rt/race.h"
@@ -102,6 +103,22 @@ TEST(Race, CancelsAndUnwindsATaskAfterItsTimeLimit) {
     EXPECT_EQ(co_await rt::within(1ms, slow()), std::nullopt);
     EXPECT_TRUE(undone);
     EXPECT_EQ(co_await rt::within(1h, []() -> Task<int> { co_return 2; }()), 2);
+  }());
+}
+
+TEST(Race, GivesACancelledTaskTimeToEnd) {
+  rt::run([]() -> Task<> {
+    auto work = [](auto time, bool& done) -> Task<int> {
+      co_await rt::sleep_for(time);
+      done = true;
+      co_return 1;
+    };
+    bool quick = false, slow = false;
+    co_await rt::within(1ms, rt::with_grace(1h, work(20ms, quick)));
+    co_await rt::within(1ms, rt::with_grace(1ms, work(1h, slow)));
+    EXPECT_TRUE(quick);
+    EXPECT_FALSE(slow);
+    EXPECT_EQ(co_await rt::with_grace(1ms, work(20ms, slow)), 1);
   }());
 }
 

@@ -5,6 +5,7 @@
 
 #include "base/log.h"
 #include "base/random.h"
+#include "rt/grace.h"
 #include "sessions/files/checksum.h"
 #include "sessions/files/local_files.h"
 #include "sessions/files/names.h"
@@ -21,6 +22,8 @@ using Filled = Result<crypto::Digest, PutError>;
 
 constexpr size_t largest_piece = 128 * 1024;
 constexpr size_t most_written_back = 5 * 1024 * 1024;  // as large as the editor's files
+// For a file that is half overwritten when the user stops its transfer, locks the vault or quits.
+constexpr std::chrono::seconds grace{5};
 
 constexpr std::string_view mark = ".vostel-";
 // Unfinished files can be deleted at any time. Complete versions can't: one may be all that is left of a
@@ -205,13 +208,6 @@ Task<Filled> put_beside(Files& files, const NewFile& file, bool may_write, Unfin
   co_return content;
 }
 
-/// Moves the complete sibling to where nothing deletes it. Can't be cancelled halfway.
-Task<FileResult<void>> secure(Files& files, std::string sibling) {
-  co_await rt::asio::this_coro::reset_cancellation_state(rt::asio::disable_cancellation());
-  auto complete = complete_copy(sibling);
-  co_return co_await files.rename(std::move(sibling), std::move(complete));
-}
-
 /// Gives a file that is being overwritten the permissions that it shall have, if it has others.
 Task<> change_permissions(Files& files, const std::string& path, Sink& to, std::optional<uint32_t> wanted) {
   auto found = co_await files.stat(path);
@@ -260,16 +256,13 @@ Task<Result<std::unique_ptr<Source>, PutError>> fetch(const NewFile& file, Sourc
   co_return std::unexpected(std::move(done.error()));
 }
 
-/// Overwrites the old file in place. `sibling` has the whole new version; null if there is none.
-Task<Filled> write_over(Files& files, const NewFile& file, Unfinished* sibling, Progress& progress) {
+/// Overwrites the file with the content of `source`. If that fails, writes the `old` content back, if known.
+Task<Filled> overwrite(Files& files, const NewFile& file, const std::optional<Bytes>& old, Source& source,
+                       Unfinished* sibling, Progress& progress) {
   using InPlace = Progress::InPlace;
-  auto old = co_await read_whole(files, file.path, file.replaces->size);
-  auto source = CO_TRY(at(Step::open, co_await file.content()));
-  // Otherwise, a lost connection would leave neither version.
-  if (file.from_host && !old && !sibling) source = CO_TRY(co_await fetch(file, *source, progress));
   if (sibling) {
-    CO_TRY(at(Step::place, co_await secure(files, file.sibling)));
-    co_await rt::asio::this_coro::reset_cancellation_state();
+    // Under its new name, nothing deletes it.
+    CO_TRY(at(Step::place, co_await files.rename(file.sibling, complete_copy(file.sibling))));
     sibling->keep();
   }
   progress.in_place = sibling ? InPlace::beside_complete_copy : InPlace::yes;
@@ -281,7 +274,7 @@ Task<Filled> write_over(Files& files, const NewFile& file, Unfinished* sibling, 
   if (!opened) opened.error().cause.reason += describe_damage(progress, file.sibling);
   auto sink = CO_TRY(std::move(opened));
   co_await change_permissions(files, file.path, *sink, file.replaces->permissions);
-  auto done = co_await pour(file, *source, *sink, progress);
+  auto done = co_await pour(file, source, *sink, progress);
   constexpr uint32_t cleared_by_writing = 06000;
   if (done && file.replaces->permissions.value_or(0) & cleared_by_writing)
     co_await change_permissions(files, file.path, *sink, file.replaces->permissions);
@@ -301,6 +294,15 @@ Task<Filled> write_over(Files& files, const NewFile& file, Unfinished* sibling, 
     done.error().cause.reason += describe_damage(progress, file.sibling);
   }
   co_return done;
+}
+
+/// Overwrites the old file in place. `sibling` has the whole new version; null if there is none.
+Task<Filled> write_over(Files& files, const NewFile& file, Unfinished* sibling, Progress& progress) {
+  auto old = co_await read_whole(files, file.path, file.replaces->size);
+  auto source = CO_TRY(at(Step::open, co_await file.content()));
+  // Otherwise, a lost connection would leave neither version.
+  if (file.from_host && !old && !sibling) source = CO_TRY(co_await fetch(file, *source, progress));
+  co_return co_await rt::with_grace(grace, overwrite(files, file, old, *source, sibling, progress));
 }
 
 Task<Filled> put_directly(Files& files, const NewFile& file, Progress& progress) {

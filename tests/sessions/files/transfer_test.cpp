@@ -423,8 +423,7 @@ TEST_F(TransferTest, LeavesNoFileHalfOverwrittenWhilePaused) {
   write_text(there("dump"), "old");
   sessions["s"] = std::make_shared<MountPoint>();
   auto id = upload("dump", "dump", ConflictPolicy::overwrite);
-  auto is_complete_copy = [](const std::string& name) { return name.ends_with(".new"); };
-  while (std::ranges::none_of(names_in(there()), is_complete_copy)) context.run_one_for(1ms);
+  while (!is_in_place()) context.run_one_for(1ms);
   must(queue.pause(id));
   EXPECT_EQ(finished(id).status, completed);
   EXPECT_TRUE(read_text(there("dump")) == read_text(here("dump")));
@@ -567,7 +566,7 @@ class InterruptedUpload : public TransferTest {
   }
   Task<> stop() {
     is_halfway = true;
-    return rt::sleep_for(stops ? 1h : 0h);
+    while (stops) co_await rt::sleep_for(1ms);
   }
   std::atomic<bool> stops = true, is_halfway = false;
 };
@@ -580,6 +579,18 @@ TEST_F(InterruptedUpload, IsRemovedWhenTheQueueCloses) {
   sessions.clear();
   while (names_in(there()).size() > 1) context.run_one_for(5ms);
   EXPECT_EQ(read_text(there("file")), "old");
+}
+
+TEST_F(InterruptedUpload, IsCompletedWhenTheQueueClosesWhileItOverwritesInPlace) {
+  sessions["s"] = std::make_shared<MountPoint>();
+  begin([&](auto&) { return is_in_place() ? stop() : rt::sleep_for(0h); });
+  wait_until_halfway();
+  queue.close();
+  sessions.clear();
+  context.run_for(20ms);
+  stops = false;
+  while (is_in_place()) context.run_one_for(5ms);
+  EXPECT_TRUE(read_text(there("file")) == read_text(here("file")));
 }
 
 TEST_F(InterruptedUpload, KeepsTheOldFileWhenTheSourceIsTruncated) {
