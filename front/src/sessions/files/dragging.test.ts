@@ -4,10 +4,12 @@ import { bridge } from "../../../stand-in/backend"
 import { rowId } from "../../ui/List"
 import { useWorkspace } from "../../workspace/workspace"
 import { copyTo } from "./copying"
-import { dragFrom } from "./dragging"
+import { dragFrom, hearDrops } from "./dragging"
 import { listsOf } from "./lists"
 
 vi.mock("./copying", () => ({ copyTo: vi.fn() }))
+
+declare const standIn: { emit: (event: string, payload: unknown) => void }
 
 const folder = (name: string) => ({ name, path: `/srv/${name}`, isDir: true, isHidden: false })
 
@@ -51,4 +53,32 @@ test("a click during which the hand trembles moves nothing", () => {
   window.dispatchEvent(at("mousemove", 8))
   window.dispatchEvent(at("mouseup", 8))
   expect(click).toHaveBeenCalledOnce()
+})
+
+test("files dropped from other programs are uploaded however late their paths arrive", async () => {
+  vi.mocked(copyTo).mockClear()
+  const stop = hearDrops()
+  const at = (type: string, carried = "text/uri-list") =>
+    Object.assign(new Event(type), { clientX: 0, clientY: 0, dataTransfer: { types: [carried] } })
+  const tellPaths = async (path: string) => {
+    standIn.emit("files-dropped", [path])
+    await vi.advanceTimersByTimeAsync(0)
+  }
+  await tellPaths("/home/mira/index.html") // the page hasn't heard of this drop
+  window.dispatchEvent(at("drop", "text/plain"))
+  for (const path of ["/home/mira/shop", "/home/mira/Downloads"]) {
+    window.dispatchEvent(at("dragover"))
+    window.dispatchEvent(at("drop"))
+    await vi.advanceTimersByTimeAsync(2000)
+    await tellPaths(path)
+    const entries = [expect.objectContaining({ path })]
+    expect(copyTo).toHaveBeenLastCalledWith(
+      expect.objectContaining({ entries }),
+      "files",
+      "remote",
+      "/srv/aaa",
+    )
+  }
+  expect(copyTo).toHaveBeenCalledTimes(2)
+  stop()
 })

@@ -82,11 +82,8 @@ export function dragFrom(press: globalThis.MouseEvent, pane: string, side: SideN
   followPointer({ move, release, giveUp: end })
 }
 
-/** For how many milliseconds the two parts of a drop wait for each other. */
-const together = 1000
-
 /** Uploads files that are dropped from other programs. The position comes from the page and the paths come from the
- *  back end, in either order. */
+ *  back end, in either order. A busy page may get the second much later than the first. */
 export function hearDrops() {
   const end = new AbortController()
   const { signal } = end
@@ -94,7 +91,6 @@ export function hearDrops() {
   let paths: string[] | undefined
   const forget = () => (target = paths = undefined)
   const take = async () => {
-    setTimeout(forget, together)
     if (target === undefined || !paths) return
     const [to, from] = [target, paths]
     forget()
@@ -108,8 +104,10 @@ export function hearDrops() {
     )
   }
 
+  const hasFiles = ({ dataTransfer }: DragEvent) => dataTransfer?.types.includes("text/uri-list")
   const hover = (event: DragEvent) => {
-    if (!event.dataTransfer?.types.includes("text/uri-list")) return
+    if (!hasFiles(event)) return
+    forget() // half of an earlier drop, whose other half won't come
     const found = targetAt(event.clientX, event.clientY)
     showTarget(found?.side === "remote" ? found : null)
     if (found?.side === "remote") event.preventDefault()
@@ -117,6 +115,7 @@ export function hearDrops() {
   const drop = (event: DragEvent) => {
     event.preventDefault()
     showTarget(null)
+    if (!hasFiles(event)) return
     target = targetAt(event.clientX, event.clientY)
     take()
   }
