@@ -103,9 +103,8 @@ class PageAsker::Check {
                          server_.key);
     known_ = CO_TRY(co_await states_.known_hosts.load());
     confirmed_ = known_.is_confirmed(server_, host_.serverFingerprint);
-    auto stored = known_.expected_key(server_, host_.serverFingerprint).transform([](const Pin& key) {
-      return key.fingerprint;
-    });
+    auto stored = known_.expected_key(server_, host_.serverFingerprint, host_.fingerprintWay)
+                      .transform([](const Pin& key) { return key.fingerprint; });
     log_comparison(stored, server_.key);
 
     if (!stored)

@@ -61,15 +61,16 @@ const Pin* KnownHosts::pin(const Server& server, const std::optional<std::string
   return is_its_own ? &former : nullptr;
 }
 
-std::optional<Pin> KnownHosts::expected_key(const Server& server,
-                                            const std::optional<std::string>& stored) const {
+std::optional<Pin> KnownHosts::expected_key(const Server& server, const std::optional<std::string>& stored,
+                                            const std::optional<std::string>& stored_way) const {
   if (auto* known = pin(server, stored)) return *known;
   if (!stored) return {};
   auto is_elsewhere = [&](auto& known) {
     auto& [place, pin] = known;
     return pin.fingerprint == *stored && place.substr(0, place.find(" via ")) == server.address;
   };
-  if (!server.key.empty() && server.key != *stored && std::ranges::any_of(pins, is_elsewhere)) return {};
+  bool has_other_way = (stored_way && *stored_way != server.way) || std::ranges::any_of(pins, is_elsewhere);
+  if (!server.key.empty() && server.key != *stored && has_other_way) return {};
   return Pin{*stored};
 }
 

@@ -47,8 +47,10 @@ struct KnownHosts {
   /// and it's the key that the server has presented.
   const Pin* pin(const Server& server, const std::optional<std::string>& stored) const;
   /// The pin, or else the key with the fingerprint `stored`. If that key was seen at this address on another
-  /// way, and the server has presented another one, it's a new server.
-  std::optional<Pin> expected_key(const Server& server, const std::optional<std::string>& stored) const;
+  /// way, and the server has presented another one, it's a new server. `stored_way` is the way that is stored
+  /// with the fingerprint, if it's known.
+  std::optional<Pin> expected_key(const Server& server, const std::optional<std::string>& stored,
+                                  const std::optional<std::string>& stored_way = {}) const;
   /// Whether the user has confirmed the server's key on this device.
   bool is_confirmed(const Server& server, const std::optional<std::string>& stored = {}) const;
   bool pin_confirmed(const Server& server);

@@ -64,6 +64,7 @@ Result<SshHost, VaultError> parse_ssh_host_payload(ByteView payload) {
       .tags = members.texts("tags"),
       .notes = members.text("notes"),
       .serverFingerprint = members.text("serverFingerprint"),
+      .fingerprintWay = members.text("fingerprintWay"),
       .icon = members.icon(),
       .createdAt = TRY(members.required_integer("createdAt")),
   };
@@ -83,6 +84,7 @@ Result<SshHost, VaultError> parse_ssh_host_payload(ByteView payload) {
     if (std::ranges::find(known_members, std::string_view(key)) == std::end(known_members))
       host.extra.emplace(key, value);
   if (host.passwordIdentityId) host.extra.erase("passwordIdentityId");
+  if (host.fingerprintWay) host.extra.erase("fingerprintWay");
   if (host.icon) host.extra.erase("icon");
   if (auto* os = members.find("os")) host.os = os_info_from_json(*os);
   if (host.os) host.extra.erase("os");
@@ -118,6 +120,7 @@ SecureString serialize_ssh_host(const SshHost& host) {
   if (host.password) members["password"].emplace_string() = host.password->view();  // in wiped memory
 
   if (host.passwordIdentityId) write("passwordIdentityId", host.passwordIdentityId);
+  if (host.fingerprintWay) write("fingerprintWay", host.fingerprintWay);
   if (!host.jumpHostIds.empty()) write("jumpHostIds", host.jumpHostIds);
   if (!host.portForwards.empty()) write("portForwards", host.portForwards);
   if (host.icon) write("icon", host.icon);

@@ -28,6 +28,7 @@ struct SshHost {
   std::optional<std::vector<std::string>> tags;
   std::optional<std::string> notes;
   std::optional<std::string> serverFingerprint;  ///< of the host key that was accepted last
+  std::optional<std::string> fingerprintWay;     ///< the addresses of the jump hosts behind which it was seen
   std::optional<std::string> icon;
   std::optional<OsInfo> os;
   std::vector<std::string> jumpHostIds;    ///< in the order of connecting

@@ -83,6 +83,7 @@ Result<void, VaultError> HostManagerState::update_host_fingerprint(const std::st
            host_id, host->serverFingerprint.value_or("None"), fingerprint);
   auto changed = std::make_shared<SshHost>(*host);
   changed->serverFingerprint = std::move(fingerprint);
+  changed->fingerprintWay.reset();
   replace(host_id, std::move(changed));
   return {};
 }

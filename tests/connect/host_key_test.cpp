@@ -233,6 +233,20 @@ TEST_F(HostKeys, BelongToTheAddressBehindItsJumpHosts) {
   }
 }
 
+/// As for a host from a backup, whose jump hosts were changed before its first connection on this device.
+TEST_F(HostKeys, AreNewOnAnotherWayThanTheStoredOne) {
+  auto box = host("box", server.port());
+  box.serverFingerprint = "SHA256:old";
+  for (auto& [way, asked] : {std::pair("gate:22", "firstUse"), std::pair("", "changed")}) {
+    forget_host_key(box.host, box.port);
+    box.fingerprintWay = way;
+    add(box);
+    questions.clear();
+    EXPECT_EQ(error_of(to("box")), "");
+    EXPECT_EQ(kind_asked(), asked) << way;
+  }
+}
+
 /// If a host's address is changed while the question is open, the old server's key must not be saved for it,
 /// and nobody expects to be connected to the old server.
 TEST_F(HostKeys, ArentSavedWhenTheHostsAddressHasChanged) {
