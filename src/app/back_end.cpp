@@ -233,6 +233,7 @@ BackEnd::BackEnd(Surroundings surroundings) {
           .may_call = std::bind_front(&bridge::Commands::may_call, &commands_),
           .call = std::bind_front(&BackEnd::call, this),
           .close_requested = [this](auto& window) { states_->windows.close_requested(window); },
+          .session_ends = std::bind_front(&workspace::Windows::session_ends, &states_->windows),
           .destroyed =
               [this](auto& window) {
                 states_->key_manager.scope()->get<account::WebSockets>().window_gone(window);

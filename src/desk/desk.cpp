@@ -135,6 +135,13 @@ void Desk::close_requested(const std::string& label) {
   });
 }
 
+void Desk::session_ends(bool may_ask, std::function<void(bool)> answer) {
+  on_back_end([this, may_ask, answer = std::move(answer)]() mutable {
+    if (!hooks_.session_ends) return answer(true);
+    hooks_.session_ends(may_ask, std::move(answer));
+  });
+}
+
 void Desk::on_back_end(std::move_only_function<void()> work) {
   if (back_end_) boost::asio::post(back_end_, std::move(work));
 }

@@ -184,6 +184,10 @@ class Desk {
     /// The user or the page wants to close the window. It stays open until the hook's owner destroys it.
     /// Without this hook it's destroyed immediately.
     std::function<void(const std::string& label)> close_requested;
+    /// The user wants to end the desktop's session, and the program with it. If something would be lost, the
+    /// session may end only after the user was asked, which isn't always possible. `answer` may be called on
+    /// any thread. Without this hook, the session may end.
+    std::function<void(bool may_ask, std::function<void(bool may_end)> answer)> session_ends;
     /// Not called when the program ends.
     std::function<void(const std::string& label)> destroyed;
     /// Files of other programs were dropped on the window: their paths, which the engine doesn't tell the
@@ -257,6 +261,7 @@ class Desk {
   void new_page(const std::string& label);  ///< the window has a new page, which has no listeners yet
   void dropped(const std::string& label, std::vector<std::string> paths);
   void close_requested(const std::string& label);
+  void session_ends(bool may_ask, std::function<void(bool may_end)> answer);
 
   std::atomic<bool> keeps_escape_ = false;
 

@@ -28,7 +28,7 @@ std::string enumerate(const std::vector<std::string>& names) {
 }
 
 desk::Question question_about(const std::vector<std::string>& losses, std::string title, std::string yes,
-                              std::string window) {
+                              std::optional<std::string> window) {
   return {.title = std::move(title),
           .text = fmt::format("{}", fmt::join(losses, "\n\n")),
           .buttons = {std::move(yes), "Cancel"},
@@ -55,6 +55,17 @@ Task<> Windows::ask_and_close(std::string label) {
   if (!yes) co_return;
   confirmed_ |= is_last(label);
   close(label);
+}
+
+void Windows::session_ends(bool may_ask, std::function<void(bool)> answer) {
+  auto losses = losses_with_program();
+  if (losses.empty() || !may_ask) return answer(losses.empty());
+  // Belongs to no window: a minimized one would hide it.
+  auto question = question_about(losses, "Quit vostel?", "Quit", std::nullopt);
+  auto ask = [](desk::Desk& desk, desk::Question question, auto answer) -> Task<> {
+    answer(co_await desk.ask(std::move(question)) == 0);
+  };
+  rt::spawn(back_end_, ask(desk_, std::move(question), std::move(answer)));
 }
 
 Task<bool> Windows::may_restart(std::string label) {

@@ -36,6 +36,8 @@ class Windows {
   /// Called when a page wants to close its window. Returns false if the user must confirm first; the window
   /// then closes after the user's yes.
   bool may_close(const std::string& label);
+  /// See desk::Desk::Hooks.
+  void session_ends(bool may_ask, std::function<void(bool may_end)> answer);
   /// Returns whether the program may restart now. Asks the user if something would be lost; `label` is the
   /// window that shows the question.
   Task<bool> may_restart(std::string label);

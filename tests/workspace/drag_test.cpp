@@ -524,6 +524,23 @@ TEST(Windows, ConfirmEndingTheProgramWhileANewRecoveryKeyIsShown) {
   });
 }
 
+TEST(Windows, ConfirmTheEndOfTheSessionIfSomethingWouldBeLost) {
+  on_a_desktop([](Desktop& on) -> Task<> {
+    on.desk.buttons = {1, 0};  // "Cancel", "Quit"
+    std::vector<bool> answers;
+    auto answer = [&](bool may_end) { answers.push_back(may_end); };
+    on.unfinished.shows_recovery_key = true;
+    on.windows.session_ends(false, answer);
+    for (bool unfinished : {true, true, false}) {
+      on.unfinished.shows_recovery_key = unfinished;
+      on.windows.session_ends(true, answer);
+      co_await rt::sleep_for(2ms);
+    }
+    EXPECT_THAT(answers, ElementsAre(false, false, true, true));
+    EXPECT_EQ(on.news().size(), 2);
+  });
+}
+
 TEST(Windows, ConfirmEndingTheProgramWhileAPageHasUnsavedInput) {
   on_a_desktop([](Desktop& on) -> Task<> {
     on.desk.request_close("detached-w");

@@ -267,9 +267,15 @@ int GtkDesk::run() {
     if (sigaction(signal, nullptr, &now) == 0 && now.sa_handler == SIG_IGN) continue;
     signals_.push_back(g_unix_signal_add(signal, asked_to_end, this));
   }
+  session_ =
+      SessionClient::connect(main_thread_, {
+                                               .may_end = std::bind_front(&GtkDesk::session_ends, this),
+                                               .end = [this] { quit(0); },
+                                           });
   g_main_loop_run(loop_);
   // Done here instead of in the destructor, because open questions still own tasks of the back end.
   main_thread_->close();
+  session_.reset();
   open_.clear();
   gdk_display_flush(gdk_display_get_default());  // otherwise, they would stay until the process has ended
   if (platform::home_responds()) places_.save();

@@ -8,6 +8,7 @@
 #include "desk/context.h"
 #include "desk/desk.h"
 #include "desk/gtk/main_thread.h"
+#include "desk/gtk/session_client.h"
 #include "desk/places.h"
 #include "platform/gobject.h"
 
@@ -105,6 +106,7 @@ class GtkDesk : public Desk {
   GMainLoop* loop_ = g_main_loop_new(nullptr, false);
   std::vector<unsigned> signals_;
   std::function<void()> display_lost_;
+  std::shared_ptr<SessionClient> session_;
   std::string startup_id_;
   std::optional<bool> dark_;  ///< as the pages have chosen it; nothing: as the desktop
   int exit_code_ = 0;
