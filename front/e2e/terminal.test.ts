@@ -173,6 +173,20 @@ test.concurrent.each([
   expect(await copied()).toBe("precious")
 })
 
+test.concurrent("a click that ends a selection selects nothing once the terminal is cleared", async () => {
+  await using server = await Sshd.start()
+  await using app = await App.start()
+  await openTerminal(app, server)
+  await app.strike("seq 100", [keys.enter])
+  await app.sees(/^100$/m)
+  app.xdotool("mousemove", 15, 300, "click", "--repeat", 2, "--delay", 50, 1)
+  app.xdotool("sleep", 0.6, "mousemove", 600, 400, "click", 1) // not a third click
+  await app.strike("clear; seq 30", [keys.enter])
+  await app.sees(/^1$[^]*^30$/m)
+  const selected = await app.run("return document.querySelectorAll('.xterm-decoration-top').length")
+  expect(selected).toBe(0)
+})
+
 test.concurrent("the menu of a disconnected terminal reconnects it, or all", async () => {
   await using server = await Sshd.start()
   await using app = await App.start()

@@ -19,12 +19,16 @@ export function offerWholeSelection(terminal: Terminal) {
 }
 
 /** Lets a selected word or search result vanish together with its line. Without an end, the library would move the
- *  selection to other text once the line has left the scroll-back. Call it once the terminal is shown. */
+ *  selection to other text once the line has left the scroll-back. Call it once the terminal is shown.
+ *
+ *  What was drawn last shares the start with the selection. So it's replaced: if it changed, lines would look selected
+ *  after a click that has ended a selection. */
 export function endSelections(terminal: Terminal) {
   const selection = coreOf(terminal)._selectionService!._model
   const trim = selection.handleTrim.bind(selection)
   selection.handleTrim = (lines) => {
     selection.selectionEnd ??= selection.finalSelectionEnd
+    selection.selectionStart &&= [...selection.selectionStart]
     return trim(lines)
   }
 }

@@ -22,6 +22,7 @@ export interface Core {
   _selectionService?: {
     refresh(byMouse?: boolean): void
     _model: {
+      selectionStart?: [column: number, line: number]
       selectionEnd?: [column: number, line: number]
       readonly finalSelectionEnd?: [column: number, line: number]
       handleTrim(lines: number): boolean
