@@ -19,6 +19,7 @@ test.each([
   "Failed to connect: ",
   "Failed to open SFTP session: SSH error: Connection failed: ",
   "Failed to create SFTP session: sftp-server did not start cleanly: ",
+  "Failed to open SFTP session: SSH error: Connection failed: Failed to request SFTP subsystem: ",
 ])("of a connection that failed with %j, only the reason is shown, without a host’s id", (what) => {
   const error = `${what}Choose its jump hosts again. [${crypto.randomUUID()}]`
   expect(reasonOf(error)).toBe("Choose its jump hosts again.")

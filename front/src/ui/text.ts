@@ -32,7 +32,7 @@ const language = new Intl.Collator().resolvedOptions().locale.replace("-u-va-pos
 export const byName = new Intl.Collator(language, { numeric: true, sensitivity: "base" }).compare
 
 const besideReason =
-  /^((Failed to (connect( to SSH server)?|(open|create) SFTP session)|sftp-server did not start cleanly|SSH error|Invalid input|Connection failed): )+| \[[\da-f-]{36}\]$/g
+  /^((Failed to (connect( to SSH server)?|(open|create) SFTP session|request SFTP subsystem)|sftp-server did not start cleanly|SSH error|Invalid input|Connection failed): )+| \[[\da-f-]{36}\]$/g
 
 /** Returns the reason for a failed connection. The back end's messages begin with what has failed, which the page
  *  already shows, and may end with the id of a deleted jump host. */

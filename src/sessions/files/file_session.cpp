@@ -78,7 +78,11 @@ Task<Result<FileSession::Parts, StartError>> start_sftp(std::shared_ptr<connect:
   log.debug("[SFTP] finish_connect_sftp: Channel opened");
   auto asked = co_await (*channel)->request_subsystem("sftp");
   if (asked) asked = co_await (*channel)->answered();
-  if (!asked) co_return failed("Failed to request SFTP subsystem", asked.error());
+  if (!asked) {
+    bool is_refused = asked.error().kind == wire::ssh::Error::Kind::refused_request;
+    co_return failed("Failed to request SFTP subsystem",
+                     is_refused ? Error{"The host offers no SFTP"} : Error(asked.error()));
+  }
   log.debug("[SFTP] finish_connect_sftp: SFTP subsystem requested");
   auto client = co_await wire::sftp::Client::start(std::move(*channel), std::move(options));
   if (!client) {
@@ -86,7 +90,8 @@ Task<Result<FileSession::Parts, StartError>> start_sftp(std::shared_ptr<connect:
     bool is_connected = connection->ssh().is_open();
     // Servers don't pass on why they started no program.
     if (is_connected && client.error().kind == wire::sftp::Failure::Kind::channel)
-      why += ". A terminal on this host may show the reason, such as a password that must be changed.";
+      why += ". A terminal on this host may show the reason, such as a password that must be changed. If "
+             "not, sftp-server may be missing there.";
     co_return failed("Failed to create SFTP session", Error{std::move(why)}, is_connected);
   }
   log.debug("[SFTP] finish_connect_sftp: SFTP session created");

@@ -299,6 +299,15 @@ TEST_F(FileSessionsPage, CanBeCancelledWhileTheHostIsSlow) {
   EXPECT_THAT(opened.error().text, HasSubstr("Connection cancelled"));
 }
 
+struct FilesWithoutSftp : FileSessionsPage {
+  FilesWithoutSftp() : FileSessionsPage("# not the usual Subsystem sftp") {}
+};
+
+TEST_F(FilesWithoutSftp, AreNotOffered) {
+  EXPECT_THAT(backend.error_of("sftp_open_session", {{"input", {{"hostEntryId", "box"}}}}),
+              HasSubstr("The host offers no SFTP"));
+}
+
 /// A server whose SFTP server is started by the user's shell.
 struct FilesThroughShell : FileSessionsPage {
   FilesThroughShell() : FileSessionsPage("Subsystem sftp /usr/lib/openssh/sftp-server") {}
