@@ -58,15 +58,17 @@ bool governs(const AgentGrants& grants, const Tree& tree, const std::string& fol
 
 /// Forgets acknowledged hosts that another folder's grant governs now, or none. Otherwise, a host whose inner
 /// folder is deleted would get the rights of the outer one without a question. Stores the servers of the
-/// rest.
+/// rest; hosts that aren't in the tree keep theirs, as they may only be unreadable for now.
 void forget_others(AgentGrants& grants, const Tree& tree) {
-  grants.servers.clear();
+  auto before = std::exchange(grants.servers, {});
   for (auto& [folder, hosts] : grants.acknowledged) {
     std::erase_if(
         hosts, [&](auto& host) { return tree.hosts.contains(host) && !governs(grants, tree, folder, host); });
     for (auto& host : hosts)
       if (auto found = tree.hosts.find(host); found != tree.hosts.end())
         grants.servers[host] = found->second.label;
+      else
+        grants.servers.insert(before.extract(host));
   }
 }
 

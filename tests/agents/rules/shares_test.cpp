@@ -161,6 +161,7 @@ TEST_F(SharingTest, RestrictsHostsWithANewAddress) {
   edited.hosts["in-b"].label.name = "New name";
   edited.hosts["in-c"].label.port = 2222;
   edited.hosts["in-a"].label.way = "10.0.0.1:22";
+  follow_tree(grants, Tree());  // the vault was damaged until an older copy took its place
   follow_tree(grants, edited);
   EXPECT_EQ(all(&edited),
             (Told{{"in-a", "full by a, new"}, {"in-b", "full by a"}, {"in-c", "full by a, new"}}));
