@@ -29,6 +29,12 @@ auto failure(const Error& why) {
   };
 }
 
+/// Pages continue work on a server only if its name is the same. Private addresses exist in many networks, so
+/// the host key is part of it.
+std::string name_of(const connect::Server& server) {
+  return fmt::format("{} ({})", server.place(), server.key);
+}
+
 auto silent_in(workspace::Workspace& workspace) {
   return [&workspace](const std::string& session, bool silent) {
     (void)workspace.change(workspace::set_silent, session, silent);
@@ -86,7 +92,7 @@ void show_files(sessions::FileSessions& files, workspace::Workspace& workspace) 
   auto failed = [&workspace](auto& id, auto& why) { workspace.session_changed(id, error, failure(why)); };
   auto began = [&workspace](const sessions::SftpSessionState& state, const connect::Server& server) {
     workspace.session_changed(state.sessionId, connected, [&](auto& tab, auto& metadata) {
-      metadata.server = server.place();
+      metadata.server = name_of(server);
       if (tab.sftpSessionId != state.sessionId) return;  // an editor's tab
       metadata.remoteHome = sessions::to_page(state.remoteHome.bytes);
       metadata.username = state.username;
@@ -105,7 +111,7 @@ ShownAccount::ShownAccount(account::Scope& scope, account::KeyManagerState& keys
       {.began =
            [&workspace](auto& id, auto& server) {
              workspace.session_changed(id, connected,
-                                       [&](auto&, auto& metadata) { metadata.server = server.place(); });
+                                       [&](auto&, auto& metadata) { metadata.server = name_of(server); });
            },
        .ended =
            [&workspace](auto& id, auto& end) {

@@ -42,7 +42,8 @@ struct TabMetadata {
   Nullable<std::string> wanted;      ///< the secret that was missing or rejected, as pages write it
   Nullable<std::string> logFailure;  ///< why the session isn't logged, as pages write it
   Nullable<std::string> connectAs;   ///< what the user chose for this connection alone, as pages write it
-  Nullable<std::string> server;      ///< where its session leads or last led, as in "10.0.0.5:22 via gw:22"
+  /// where its session leads or last led, as in "10.0.0.5:22 via gw:22 (SHA256:…)"
+  Nullable<std::string> server;
   Nullable<ErrorKind> errorKind;
 };
 BOOST_DESCRIBE_STRUCT(TabMetadata, (),

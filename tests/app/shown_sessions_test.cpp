@@ -2,6 +2,7 @@
 
 #include "support/inetd.h"
 #include "support/terminal_page.h"
+#include "wire/keys/public_key.h"
 
 /// What the windows show of an account's sessions.
 namespace vostel {
@@ -136,7 +137,9 @@ TEST_F(ShownSessions, ShowTheStateOfFileSessionsInTheirTabs) {
   EXPECT_EQ(connected.at("status"), "connected");
   for (auto key : {"remoteHome", "username", "privilegeMode"})
     EXPECT_EQ(connected.at("metadata").at(key), session.at(key)) << key;
-  EXPECT_EQ(connected.at("metadata").at("server").as_string(), fmt::format("127.0.0.1:{}", server.port()));
+  auto key = test::must(wire::PublicKey::from_line(server.host_key())).fingerprint();
+  EXPECT_EQ(connected.at("metadata").at("server").as_string(),
+            fmt::format("127.0.0.1:{} ({})", server.port(), key));
   // A page may have read the tab before it was connected.
   json::object outdated{{"metadata", {{"currentDirectory", "/tmp"}, {"localCurrentDirectory", "/"}}},
                         {"formerMetadata", {{"currentDirectory", "/tmp"}}}};

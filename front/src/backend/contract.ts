@@ -3077,7 +3077,7 @@ export interface TabMetadata {
   logFailure: string | null
   /** what the user chose for this connection alone, as pages write it */
   connectAs: string | null
-  /** where its session leads or last led, as in "10.0.0.5:22 via gw:22" */
+  /** where its session leads or last led, as in "10.0.0.5:22 via gw:22 (SHA256:…)" */
   server: string | null
   errorKind: ErrorKind | null
 }
@@ -3103,7 +3103,7 @@ export interface TabMetadataInput {
   logFailure?: string | null
   /** what the user chose for this connection alone, as pages write it */
   connectAs?: string | null
-  /** where its session leads or last led, as in "10.0.0.5:22 via gw:22" */
+  /** where its session leads or last led, as in "10.0.0.5:22 via gw:22 (SHA256:…)" */
   server?: string | null
   errorKind?: ErrorKind | null
 }

@@ -269,13 +269,14 @@ async function askToSave(pane: string, title: string, yes: string, details: Reac
   return isSure
 }
 
-/** Asks whether to save on another server than the one that the file is from, as its host's address was edited. */
+/** Asks whether to save on another server than the one that the file is from. The host's address was edited, or the
+ *  server there has another host key. */
 function maySaveOn(pane: string, server: string) {
   const { path, place } = fileNow(pane)
   const name = plainName(nameOf(path))
   return askToSave(
     pane,
-    `The address of ${plain(place)} has changed`,
+    `${plain(place)} is another server now`,
     "Save",
     <p className="quiet">
       You opened {name} on {plain(editorOn(pane).server)}. Saving will replace the file on {plain(server)}.
