@@ -121,6 +121,11 @@ CacheResult<void> CacheConnection::prepare() {
 }
 
 CacheResult<void> CacheConnection::refuse_if_replaced() {
+  if (db_ && db_->was_deleted()) {
+    log.warn("[CacheConnection] Another program has deleted {}; writing it again", path_.string());
+    TRY(db_->write_again());
+    db_.reset();
+  }
   if (db_ && db_->was_replaced()) {
     log.error("[CacheConnection] Another program has replaced {}", path_.string());
     file_replaced_ = true;

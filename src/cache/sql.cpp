@@ -5,6 +5,8 @@
 #include <algorithm>
 #include <cerrno>
 
+#include "cache/files.h"
+
 namespace vostel::cache {
 namespace {
 
@@ -159,6 +161,7 @@ void Statement::misread(int column) {
 
 Database::~Database() {
   if (!handle_ || !was_replaced()) return;
+  if (was_deleted()) (void)write_again();
   // Neither SQLite nor the next start may write the journal into the file that is there now.
   sqlite3_db_config(handle_.get(), SQLITE_DBCONFIG_NO_CKPT_ON_CLOSE, 1, nullptr);
   if (has_changed(SQLITE_FCNTL_JOURNAL_POINTER, journal_)) return;  // it belongs to that file
@@ -285,6 +288,26 @@ void Database::remember_files() {
 bool Database::was_replaced() const {
   return database_ && (has_moved() || has_changed(SQLITE_FCNTL_FILE_POINTER, database_) ||
                        has_changed(SQLITE_FCNTL_JOURNAL_POINTER, journal_));
+}
+
+bool Database::was_deleted() const {
+  return database_ && !there(sqlite3_db_filename(handle_.get(), "main")) &&
+         !has_changed(SQLITE_FCNTL_FILE_POINTER, database_) &&
+         !has_changed(SQLITE_FCNTL_JOURNAL_POINTER, journal_);
+}
+
+CacheResult<void> Database::write_again() {
+  constexpr std::string_view failure = "Failed to write the deleted database again";
+  auto complete = batch("PRAGMA wal_checkpoint(TRUNCATE);");
+  if (!complete) return std::unexpected(complete.error().as(failure));
+  remember_files();
+  Bytes content(static_cast<size_t>(database_ ? database_->size : 0));
+  auto* file = open_file(handle_.get(), SQLITE_FCNTL_FILE_POINTER);
+  if (!file || file->pMethods->xRead(file, content.data(), static_cast<int>(content.size()), 0) != SQLITE_OK)
+    return refuse(Kind::OperationFailed, std::string(failure));
+  auto written = write_file(sqlite3_db_filename(handle_.get(), "main"), content);
+  if (!written) return refuse(Kind::OperationFailed, fmt::format("{}: {}", failure, written.error().reason));
+  return {};
 }
 
 void Database::set_busy_timeout(std::chrono::milliseconds time) {

@@ -217,6 +217,11 @@ class Database {
   /// overwritten is recognized, and closing this one doesn't change the other.
   void remember_files();
   bool was_replaced() const;
+  /// Whether another program has deleted the file without changing it: only this object has the data now.
+  bool was_deleted() const;
+  /// Writes a deleted file again, for a new connection. Closing this one does so, too, but can't report
+  /// errors.
+  CacheResult<void> write_again();
 
  private:
   struct FileState {

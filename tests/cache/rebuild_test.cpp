@@ -398,6 +398,25 @@ TEST(Replaced, OlderCopyOfTheSameDatabaseIsNotChanged) {
   EXPECT_EQ(ask(open, "SELECT count(*) FROM local_user_state"), 1);
 }
 
+// As a program that cleans up caches does.
+TEST(Deleted, DatabaseIsWrittenAgain) {
+  constexpr auto add =
+      "INSERT INTO local_user_state (userId, updatedAt) SELECT count(*), 1 FROM local_user_state";
+  SomeDevice device;
+  for (int rows = 0; rows < 6; rows += 2) {
+    {
+      auto open = device.open();
+      run(open, add);
+      fs::remove(device.path);
+      if (rows) fs::remove(beside(device.path, "-wal"));
+      run(open, add);
+      fs::remove(device.path);  // and vostel ends
+    }
+    auto open = device.open();
+    EXPECT_EQ(ask(open, "SELECT count(*) FROM local_user_state"), rows + 2);
+  }
+}
+
 TEST(CacheFiles, KeepTheLiveDatabaseWhenACopyCannotBeDeleted) {
   SomeDevice device;
   {
