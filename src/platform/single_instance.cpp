@@ -60,14 +60,20 @@ std::string receive(int socket) {
   return message;
 }
 
-/// Sends two messages, because older releases only read the first one.
-bool hand_over(const sockaddr_un& address, const SingleInstance::Start& start) {
-  int fd = ::socket(AF_UNIX, SOCK_SEQPACKET | SOCK_CLOEXEC, 0);
-  bool taken = ::connect(fd, reinterpret_cast<const sockaddr*>(&address), sizeof address) == 0 &&
-               send(fd, pack(start.arguments));
-  if (taken && !start.startup_id.empty()) send(fd, start.startup_id);
-  ::close(fd);
-  return taken;
+enum class Answer { none, silence, taken };
+
+/// Sends two messages, because older releases only read the first one. All close the connection when they
+/// have taken them.
+Answer hand_over(const sockaddr_un& address, const SingleInstance::Start& start,
+                 std::chrono::milliseconds patience) {
+  Descriptor fd(::socket(AF_UNIX, SOCK_SEQPACKET | SOCK_CLOEXEC, 0));
+  if (::connect(fd, reinterpret_cast<const sockaddr*>(&address), sizeof address) != 0 ||
+      !send(fd, pack(start.arguments)))
+    return Answer::none;
+  if (!start.startup_id.empty()) send(fd, start.startup_id);
+  ::shutdown(fd, SHUT_WR);
+  pollfd closed{fd, POLLIN, 0};
+  return ::poll(&closed, 1, static_cast<int>(patience.count())) == 1 ? Answer::taken : Answer::silence;
 }
 
 }  // namespace
@@ -100,7 +106,8 @@ class SingleInstance::Listener {
 
 Result<std::unique_ptr<SingleInstance>> SingleInstance::claim(std::string_view identifier, const Start& start,
                                                               const std::vector<std::string>& displays,
-                                                              std::function<void(Start)> started) {
+                                                              std::function<void(Start)> started,
+                                                              std::chrono::milliseconds patience) {
   auto unfindable = [](std::string_view reason) {
     log.warn("[Setup] Another start of vostel won't find this one: {}", reason);
     return std::unique_ptr<SingleInstance>(new SingleInstance(nullptr));
@@ -122,8 +129,8 @@ Result<std::unique_ptr<SingleInstance>> SingleInstance::claim(std::string_view i
   for (int attempts = 20; ::flock(lock, LOCK_EX | LOCK_NB) != 0; --attempts) {
     auto theirs = displays_in(lock);
     bool is_elsewhere = are_of_other_session(displays, theirs);
-    bool taken = !is_elsewhere && hand_over(address, start);
-    if (!taken && attempts > 0) {
+    auto answer = is_elsewhere ? Answer::none : hand_over(address, start, patience);
+    if (answer == Answer::none && attempts > 0) {
       std::this_thread::sleep_for(std::chrono::milliseconds(100));
       continue;
     }
@@ -133,7 +140,8 @@ Result<std::unique_ptr<SingleInstance>> SingleInstance::claim(std::string_view i
           fmt::format("vostel is already running in another session of yours, on display {}. "
                       "Use its window there or quit it first.",
                       theirs.front()));
-    if (!taken) log.error("[Setup] vostel runs already, but doesn't answer");
+    if (answer != Answer::taken)
+      return fail("vostel is already running but does not respond. End its process, and start vostel again.");
     return nullptr;
   }
   auto ours = pack(displays);

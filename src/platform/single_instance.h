@@ -1,5 +1,6 @@
 #pragma once
 
+#include <chrono>
 #include <functional>
 #include <memory>
 #include <string>
@@ -23,10 +24,11 @@ class SingleInstance {
   /// of its own.
   ///
   /// `displays` are those of this desktop session. It's an error if the other instance runs in another
-  /// session of the same user, since its window would come to the front where the user doesn't see it.
-  static Result<std::unique_ptr<SingleInstance>> claim(std::string_view identifier, const Start& start,
-                                                       const std::vector<std::string>& displays,
-                                                       std::function<void(Start)> started);
+  /// session of the same user, since its window would come to the front where the user doesn't see it. It's
+  /// also one if the other instance is stopped or stuck, and doesn't accept the start within `patience`.
+  static Result<std::unique_ptr<SingleInstance>> claim(
+      std::string_view identifier, const Start& start, const std::vector<std::string>& displays,
+      std::function<void(Start)> started, std::chrono::milliseconds patience = std::chrono::seconds(10));
   ~SingleInstance();
 
  private:

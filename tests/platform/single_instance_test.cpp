@@ -36,5 +36,16 @@ TEST(SingleInstance, PassesNothingToAnotherSessionOfTheUser) {
   EXPECT_THAT(second.error().text, testing::HasSubstr("on display :0."));
 }
 
+TEST(SingleInstance, ReportsAFirstInstanceThatDoesNotRespond) {
+  std::string identifier = "vostel-test-" + to_hex(random_array<6>());
+  std::promise<void> go_on;
+  auto first = test::must(SingleInstance::claim(
+      identifier, {}, {}, [stuck = go_on.get_future().share()](auto) { stuck.wait(); }));
+  auto second = SingleInstance::claim(identifier, {}, {}, {}, std::chrono::milliseconds(1));
+  go_on.set_value();
+  ASSERT_FALSE(second);
+  EXPECT_THAT(second.error().text, testing::HasSubstr("does not respond"));
+}
+
 }  // namespace
 }  // namespace vostel::platform
