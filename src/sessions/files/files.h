@@ -77,6 +77,9 @@ class Files {
  public:
   virtual ~Files() = default;
 
+  /// Identifies the host; empty for this computer.
+  virtual std::string host() const { return {}; }
+
   virtual Task<FileResult<Attributes>> stat(std::string path) = 0;   ///< follows links
   virtual Task<FileResult<Attributes>> lstat(std::string path) = 0;  ///< does not
   virtual Task<FileResult<void>> set_attributes(std::string path, Attributes changes) = 0;

@@ -2,6 +2,8 @@
 
 #include <boost/asio/cancellation_state.hpp>
 #include <boost/asio/post.hpp>
+#include <mutex>
+#include <set>
 
 #include "base/log.h"
 #include "base/random.h"
@@ -54,6 +56,34 @@ class Unfinished {
  private:
   Files& files_;
   std::string path_;
+};
+
+/// The right to replace or overwrite a file, until this is destroyed. Two copies that overwrite it in place at
+/// once would mix their contents.
+class Turn {
+ public:
+  Turn(const Files& files, const std::string& path) : file_(files.host(), path) {}
+  Turn(const Turn&) = delete;
+  ~Turn() {
+    std::lock_guard lock(guard_);
+    if (has_come_) taken_.erase(file_);
+  }
+
+  /// Waits while another copy has it.
+  Task<> come(Progress& progress) {
+    for (; !take(); ++progress.signs_of_life) co_await rt::sleep_for(std::chrono::milliseconds(20));
+  }
+
+ private:
+  bool take() {
+    std::lock_guard lock(guard_);
+    return has_come_ = has_come_ || taken_.insert(file_).second;
+  }
+
+  static inline std::mutex guard_;
+  static inline std::set<std::pair<std::string, std::string>> taken_;
+  std::pair<std::string, std::string> file_;
+  bool has_come_ = false;
 };
 
 /// Lets other tasks on this strand run, and lets a cancellation take effect.
@@ -175,7 +205,7 @@ std::string_view why_in_place(const NewFile& file, std::optional<bool> has_other
 }
 
 /// `may_write` says whether the old file can be overwritten in place.
-Task<Filled> put_beside(Files& files, const NewFile& file, bool may_write, Unfinished& sibling,
+Task<Filled> put_beside(Files& files, const NewFile& file, bool may_write, Unfinished& sibling, Turn& turn,
                         Progress& progress) {
   auto source = CO_TRY(at(Step::open, co_await file.content()));
   Attributes attributes{.permissions = file.permissions};
@@ -202,6 +232,7 @@ Task<Filled> put_beside(Files& files, const NewFile& file, bool may_write, Unfin
   CO_TRY(at(Step::close, co_await sink->close()));
   if (!in_place.empty())
     co_return std::unexpected(PutError{Step::place, {FileFailure::Kind::refused, std::string(in_place)}});
+  co_await turn.come(progress);
   progress.may_be_there = true;
   CO_TRY(co_await place(files, file));
   sibling.keep();
@@ -340,12 +371,14 @@ Task<Filled> put_file(std::shared_ptr<Files> to, NewFile file, std::shared_ptr<P
       co_return std::unexpected(PutError{Step::permit, std::move(writable.error())});
   }
   Unfinished sibling(*to, file.sibling);
-  auto done = co_await put_beside(*to, file, may_write, sibling, *progress);
+  Turn turn(*to, file.path);
+  auto done = co_await put_beside(*to, file, may_write, sibling, turn, *progress);
   if (done || !may_go_directly(file, done.error())) co_return done;
   co_await rt::asio::this_coro::reset_cancellation_state();
   progress->may_be_there = true;
   if (!file.replaces) co_return co_await put_directly(*to, file, *progress);
 
+  co_await turn.come(*progress);
   co_return co_await write_over(*to, file, is_only_beside(done.error()) ? &sibling : nullptr, *progress);
 }
 

@@ -37,7 +37,7 @@ struct NewFile {
 /// files, or if the old file is a mount point. If that fails, its old content is written back. If that fails,
 /// too, if there are more than 5 MiB, or if someone else may have written to the file meanwhile, the error
 /// says that the file may be damaged, and where the complete sibling is. To replace such a large file, new
-/// content from a host is first fetched as a whole.
+/// content from a host is first fetched as a whole. While one copy overwrites a file, others of it wait.
 ///
 /// Never replaces a file that was created at `path` meanwhile. Cancelling removes the sibling; but a file that
 /// is half overwritten gets 5 seconds to become complete, and if that isn't enough, the sibling stays. A lost

@@ -141,6 +141,10 @@ RemoteSink::Disk disk_of(std::shared_ptr<wire::sftp::Client> client, std::string
 
 }  // namespace
 
+std::string RemoteFiles::host() const {
+  return shell_ ? shell_->host->host_key().fingerprint() : fmt::to_string(fmt::ptr(client_.get()));
+}
+
 Task<FileResult<Attributes>> RemoteFiles::stat(std::string path) {
   co_return told(co_await client_->stat(std::move(path)));
 }

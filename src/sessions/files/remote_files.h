@@ -19,6 +19,7 @@ class RemoteFiles final : public Files {
         shell_(shell ? std::make_shared<ChecksumShell>(std::move(shell)) : nullptr),
         attributes_(std::move(attributes)) {}
 
+  std::string host() const override;
   Task<FileResult<Attributes>> stat(std::string path) override;
   Task<FileResult<Attributes>> lstat(std::string path) override;
   Task<FileResult<void>> set_attributes(std::string path, Attributes changes) override;

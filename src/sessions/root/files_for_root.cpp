@@ -90,6 +90,7 @@ class FilesForRoot final : public Files {
   FilesForRoot(std::shared_ptr<Files> files, std::shared_ptr<wire::sftp::Client> client)
       : files_(std::move(files)), folders_(std::make_shared<HeldFolders>(std::move(client))) {}
 
+  std::string host() const override { return files_->host(); }
   Task<FileResult<Attributes>> stat(std::string path) override { return files_->stat(std::move(path)); }
   Task<FileResult<Attributes>> lstat(std::string path) override { return files_->lstat(std::move(path)); }
   Task<FileResult<std::string>> read_link(std::string path) override {

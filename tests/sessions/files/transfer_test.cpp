@@ -593,6 +593,20 @@ TEST_F(InterruptedUpload, IsCompletedWhenTheQueueClosesWhileItOverwritesInPlace)
   EXPECT_TRUE(read_text(there("file")) == read_text(here("file")));
 }
 
+TEST_F(InterruptedUpload, IsNotMixedWithAnotherOneThatOverwritesTheSameFileInPlace) {
+  sessions["s"] = std::make_shared<MountPoint>();
+  auto first = begin([&](auto&) { return is_in_place() ? stop() : rt::sleep_for(0h); });
+  wait_until_halfway();
+  write_text(here("other"), text_of(200'000));
+  auto second = upload("other", "file", ConflictPolicy::overwrite);
+  while (job(second).transferredBytes < 200'000) context.run_one();
+  context.run_for(50ms);
+  stops = false;
+  EXPECT_EQ(finished(first).status, completed);
+  EXPECT_EQ(finished(second).status, completed);
+  EXPECT_TRUE(read_text(there("file")) == read_text(here("other")));
+}
+
 TEST_F(InterruptedUpload, KeepsTheOldFileWhenTheSourceIsTruncated) {
   auto truncate = [](const std::string& path) -> Task<> {
     fs::resize_file(path, 10);  // as some programs do with their logs
