@@ -351,14 +351,25 @@ void PageWindow::note_place() {
   auto place = desk_.places_.find(label()).value_or(WindowPlace{});
   gtk_window_get_position(window_, &place.x, &place.y);
   gtk_window_get_size(window_, &place.width, &place.height);
+  if (std::exchange(restored_, false)) fit_on_screen(place);
   desk_.changed(label(),
                 [&](Window& known) { known.normal_size = {double(place.width), double(place.height)}; });
   if (spec_.keeps_place) desk_.places_[label()] = place;
 }
 
+void PageWindow::fit_on_screen(WindowPlace& place) {
+  if (gdk_display_get_n_monitors(gdk_display_get_default()) > 1) return;  // it may extend over several
+  auto visible = within_monitor(place);
+  if (visible.width == place.width && visible.height == place.height) return;
+  place = visible;
+  gtk_window_resize(window_, place.width, place.height);
+  gtk_window_move(window_, place.x, place.y);
+}
+
 void PageWindow::state_changed(GdkWindowState state) {
   bool maximised = state & GDK_WINDOW_STATE_MAXIMIZED, fullscreen = state & GDK_WINDOW_STATE_FULLSCREEN;
   desk_.changed(label(), [&](Window& window) {
+    restored_ |= window.maximised && !maximised;
     window.minimised = state & GDK_WINDOW_STATE_ICONIFIED;
     window.maximised = maximised;
     window.fullscreen = fullscreen;
@@ -368,6 +379,7 @@ void PageWindow::state_changed(GdkWindowState state) {
     place.maximised = maximised;
     place.fullscreen = fullscreen;
   }
+  if (restored_) place_changed();
 }
 
 void PageWindow::focus_changed() {

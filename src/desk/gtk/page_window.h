@@ -53,6 +53,8 @@ class PageWindow : public std::enable_shared_from_this<PageWindow> {
   void settle();  ///< notes the window's place now if it may still be moving
   void place_changed();
   void note_place();  ///< notes the place that the window has when it isn't maximized
+  /// For a window whose size is from before the screen became smaller. Not every window manager does it.
+  void fit_on_screen(WindowPlace& place);
   void state_changed(GdkWindowState state);
   void focus_changed();
   void page_changed();
@@ -78,6 +80,7 @@ class PageWindow : public std::enable_shared_from_this<PageWindow> {
   GdkEventButton last_press_{};
   bool aside_ = false;                // transparent instead of hidden
   unsigned unsettled_ = 0;            // the GLib source, while the window may still be moving
+  bool restored_ = false;             // it was maximized until now
   std::string page_;                  // the address of the window's current page
   std::string awaited_;               // the address of the page that is loaded later
   unsigned next_attempt_ = 0;         // the GLib source, while that page waits

@@ -194,6 +194,15 @@ TEST(GtkDesk, LetsFourWindowsFitBesideEachOther) {
   EXPECT_EQ(json::serialize(seen), "[true,true]");
 }
 
+/// Reports whether the open window is maximized, as a window manager does.
+void report_maximised(bool on) {
+  GdkAtom states[] = {gdk_atom_intern("_NET_WM_STATE_MAXIMIZED_HORZ", false),
+                      gdk_atom_intern("_NET_WM_STATE_MAXIMIZED_VERT", false)};
+  gdk_property_change(gtk_widget_get_window(gtk_widget_get_toplevel(GTK_WIDGET(open_view()))),
+                      gdk_atom_intern("_NET_WM_STATE", false), gdk_atom_intern("ATOM", false), 32,
+                      GDK_PROP_MODE_REPLACE, reinterpret_cast<const guchar*>(states), on ? 2 : 0);
+}
+
 /// Enlarges the open window, and reports a moment later that it's maximized, as some window managers do.
 void maximise_late() {
   auto resize = [](void*) -> gboolean {
@@ -201,14 +210,7 @@ void maximise_late() {
     gtk_window_resize(window, 1000, 700);
     return G_SOURCE_REMOVE;
   };
-  auto maximise = [](void*) -> gboolean {
-    GdkAtom states[] = {gdk_atom_intern("_NET_WM_STATE_MAXIMIZED_HORZ", false),
-                        gdk_atom_intern("_NET_WM_STATE_MAXIMIZED_VERT", false)};
-    gdk_property_change(gtk_widget_get_window(gtk_widget_get_toplevel(GTK_WIDGET(open_view()))),
-                        gdk_atom_intern("_NET_WM_STATE", false), gdk_atom_intern("ATOM", false), 32,
-                        GDK_PROP_MODE_REPLACE, reinterpret_cast<const guchar*>(states), 2);
-    return G_SOURCE_REMOVE;
-  };
+  auto maximise = [](void*) -> gboolean { return report_maximised(true), G_SOURCE_REMOVE; };
   g_timeout_add(0, resize, nullptr);
   g_timeout_add(100, maximise, nullptr);
 }
@@ -231,6 +233,35 @@ TEST(GtkDesk, SavesTheSizeFromBeforeAWindowWasMaximized) {
   auto kept = json::parse(as_text(*read_file(run.folder / ".window-state.json"))).at("main");
   EXPECT_EQ(kept.at("width"), 910);
   EXPECT_EQ(kept.at("maximised"), true);
+}
+
+TEST(GtkDesk, FitsARestoredWindowOnAScreenThatBecameSmaller) {
+  test::PageRun run;
+  run.commands.add("system_os_label", all_windows,
+                   +[](Desk& desk, double width) { desk.tell("main", window::Resize{{width, 500}}); },
+                   {"width"});
+  run.commands.add("session_get_state", all_windows,
+                   +[](Desk& desk, bool maximised) -> Task<> {
+                     auto report = [](void* maximised) -> gboolean {
+                       return report_maximised(maximised), G_SOURCE_REMOVE;
+                     };
+                     g_idle_add(report, GINT_TO_POINTER(maximised));
+                     while (desk.find("main")->maximised != maximised)
+                       co_await rt::sleep_for(std::chrono::milliseconds(5));
+                   },
+                   {"maximised"});
+  auto seen = run.run(R"js(
+    const until = async (reached) => {
+      while (!reached()) await new Promise((resolve) => setTimeout(resolve, 10));
+    };
+    await invoke("system_os_label", { width: screen.width + 50 });
+    await until(() => innerWidth > screen.width);
+    await invoke("session_get_state", { maximised: true });
+    await invoke("session_get_state", { maximised: false });
+    await until(() => innerWidth === screen.width);
+    report(innerHeight);
+  )js");
+  EXPECT_EQ(seen, 500);
 }
 
 /// Gives the keyboard to a window of another program. There is no window manager.
