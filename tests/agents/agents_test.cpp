@@ -574,6 +574,31 @@ TEST(Agents, KeepAFilesOldContentWhenTheDiskIsFull) {
   EXPECT_EQ(content(home / "settings"), "old");
 }
 
+TEST(Agents, FinishAFileThatTheyAreWritingWhenVostelIsLockedOrQuits) {
+  using End = std::function<void(AgentPage&)>;
+  for (auto& end : {End([](auto& page) { page.backend.call("km_logout"); }),
+                    End([](auto& page) { page.backend.restart(); })}) {
+    AgentPage page({{"commands", "full"}, {"files", "readWrite"}}, "Subsystem sftp /bin/sh sftp");
+    auto home = page.server.home();
+    // The server gets the beginning of the new content, and the rest only later.
+    std::ofstream(home / "sftp") << "{ dd bs=1 count=50000 status=none; until [ -e go-on ]; do sleep 0.01; "
+                                    "done; cat; } | /usr/lib/openssh/sftp-server\n";
+    std::ofstream(home / "settings") << "old";
+    std::string text(200'000, 'x');
+    auto writing = page.begin("write_file", {{"server", "box"}, {"path", "settings"}, {"content", text}});
+    page.answer_window("agents://prepare-host");
+    while (fs::file_size(home / "settings") == 3) std::this_thread::sleep_for(std::chrono::milliseconds(5));
+    auto ending = std::async(std::launch::async, [&] { end(page); });
+    writing.get();
+    std::ofstream(home / "go-on");
+    ending.get();
+    auto latest = std::chrono::steady_clock::now() + std::chrono::seconds(5);
+    while (content(home / "settings") != text && std::chrono::steady_clock::now() < latest)
+      std::this_thread::sleep_for(std::chrono::milliseconds(5));
+    EXPECT_EQ(fs::file_size(home / "settings"), text.size());
+  }
+}
+
 TEST(Agents, WriteOnlyTheFileThatTheUserHasRead) {
   AgentPage page({{"commands", "ask"}, {"files", "readWrite"}});
   auto home = fs::canonical(page.server.home());

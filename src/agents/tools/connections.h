@@ -28,6 +28,7 @@ class AgentConnection {
   const connect::Server& server() const { return connection_->server(); }
   const std::string& username() const { return connection_->username(); }
   /// See connect::Connection.
+  std::shared_ptr<const void> stay() const { return connection_->stay(); }
   Task<Result<bool>> key_is_confirmed() const { return connection_->key_is_confirmed(known_hosts_); }
   Task<Result<void>> confirm_key() { return connection_->confirm_key(known_hosts_); }
   /// The teams of the host and of its jump hosts.

@@ -3,6 +3,7 @@
 #include "agents/rules/command_rule.h"
 #include "base/clock.h"
 #include "base/log.h"
+#include "rt/uncancelled.h"
 
 namespace vostel::agents {
 namespace {
@@ -124,6 +125,13 @@ Task<ToolResult> Errands::run(Errand& errand, std::optional<Approval> question, 
                                  : ActivityOutcome::allowed;
   states_.activity.record(errand.entry(outcome, result.message, result.exit_code));
   co_return std::move(result);
+}
+
+Task<ActionResult> Errands::complete(Task<ActionResult> part) const {
+  auto keep = [](std::shared_ptr<account::Scope>, Task<ActionResult> part) -> Task<ActionResult> {
+    co_return co_await std::move(part);
+  };
+  return rt::uncancelled(keep(scope_.shared_from_this(), std::move(part)));
 }
 
 std::vector<std::string> Errands::hosts_in_use() const {

@@ -73,6 +73,9 @@ class Errands {
   /// What to tell the agent when the user's answer isn't a yes. `denied` is the text for a no.
   std::string why_not(const Errand& errand, Outcome::Kind answer, std::string denied) const;
 
+  /// Runs a part of an action that isn't stopped when the agent loses its rights or the account changes.
+  Task<ActionResult> complete(Task<ActionResult> part) const;
+
   /// The names of the servers on which something is being done now.
   std::vector<std::string> hosts_in_use() const;
 

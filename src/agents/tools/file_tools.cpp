@@ -40,6 +40,13 @@ Result<SharedServer> find_place(const Toolbox& box, const Agent& agent, const st
   return box.find_server(agent, server);
 }
 
+Task<ActionResult> use_open(FileActions files, decltype(Use::run) run) {
+  auto stay = files.connection->stay();
+  auto result = co_await run(files);
+  files.give_back();
+  co_return result;
+}
+
 /// Runs an action on the files of a server.
 Task<ToolResult> use_files(Toolbox& box, Errand errand, AgentAction action, Use use, Approval question = {},
                            Errands::Prepare prepare = {}) {
@@ -48,9 +55,10 @@ Task<ToolResult> use_files(Toolbox& box, Errand errand, AgentAction action, Use 
     if (!files) co_return ActionResult::failed(std::move(files.error().text));
     auto ready = use.check ? co_await use.check(*files) : Result<void>();
     if (ready) ready = box.errands.begin(errand);
-    auto result = ready ? co_await use.run(*files) : ActionResult::failed(std::move(ready.error().text));
+    // A file that is being written has already lost its old content.
+    if (ready) co_return co_await box.errands.complete(use_open(std::move(*files), use.run));
     files->give_back();
-    co_return result;
+    co_return ActionResult::failed(std::move(ready.error().text));
   };
   co_return co_await box.errands.carry_out(std::move(errand), std::move(action), std::move(question),
                                            std::move(act), std::move(prepare));
