@@ -1,10 +1,12 @@
 import {
   chmodSync,
   existsSync,
+  mkdirSync,
   mkdtempSync,
   readFileSync,
   readdirSync,
   renameSync,
+  rmdirSync,
   rmSync,
   writeFileSync,
 } from "node:fs"
@@ -31,6 +33,31 @@ test("a vault whose key is missing opens once the key is back", async () => {
   await app.sees("doesn’t have the key to your vaults")
   renameSync(elsewhere, place)
   await app.press("Try again")
+  await app.sees("Personal is locked")
+})
+
+test("a vault stops opening without its password even if the keyring refuses to forget its key", async () => {
+  await using app = await App.start()
+  await createVault(app)
+  await app.strike([keys.control, ","])
+  const toggle = async (on: boolean) => {
+    await app.press("Unlock without the password on this computer")
+    await until(`the setting doesn’t change to ${on}`, async () => ({
+      done: (await app.run("return !!document.querySelector('.check :checked')")) === on,
+      state: await app.text(),
+    }))
+  }
+  await toggle(true)
+
+  const [key] = readdirSync(join(app.home, data, "secrets"))
+  const place = join(app.home, data, "secrets", key!)
+  const elsewhere = join(app.home, "key")
+  renameSync(place, elsewhere)
+  mkdirSync(place) // can be neither read nor replaced
+  await toggle(false)
+  rmdirSync(place)
+  renameSync(elsewhere, place)
+  await app.restart()
   await app.sees("Personal is locked")
 })
 

@@ -50,11 +50,13 @@ function OpensItself({ vault }: { vault: LocalVault }) {
     if (wanted) {
       const session = await call("sek_store_session", { userId })
       await call("cache_store_remembered_session", { ...session, userId, createdAt: Date.now() })
+      setOn(true)
     } else {
-      await call("sek_disable_auto_unlock", { userId })
       await call("cache_delete_remembered_session", { userId })
+      setOn(false)
+      // The keyring may refuse or not respond. Without the session, the key in it opens nothing.
+      await call("sek_disable_auto_unlock", { userId }).catch(() => {})
     }
-    setOn(wanted)
   }
   return (
     <Group label="On startup">
