@@ -207,8 +207,11 @@ class DesktopStore final : public SecretStore {
 
   SecretStore& store() {
     std::error_code ignored;
-    if (!uses_service_)
-      uses_service_ = kept_in_service() || (!fs::exists(folder_, ignored) && ServiceStore::runs());
+    if (!uses_service_) {
+      // The folder is also empty if the first start was killed before it noted that it uses the service.
+      bool is_new = !fs::exists(folder_, ignored) || fs::is_empty(folder_, ignored);
+      uses_service_ = kept_in_service() || (is_new && ServiceStore::runs());
+    }
     if (*uses_service_) return service_;
     return files_;
   }

@@ -61,6 +61,13 @@ TEST(SecretService, KeepsTextsForTheNextStart) {
   EXPECT_EQ(read.error().kind, SecretStoreError::Kind::unavailable);
 }
 
+TEST(SecretService, KeepsTheTextsAfterAFirstStartThatWasKilled) {
+  test::TempFolder folder;  // an empty one is all that such a start may leave
+  test::SecretService service;
+  ASSERT_TRUE(open_secret_store(folder.path())->write("a", SecureString("text")));
+  EXPECT_FALSE(fs::exists(folder / "a"));
+}
+
 TEST(SecretService, IsNeitherEmptyNorOverwrittenWhileLocked) {
   for (bool hides : {false, true}) {
     SCOPED_TRACE(hides);
