@@ -65,6 +65,9 @@ Result<void> open_data_folder(const fs::path& folder) {
                       "sudo chown -R {3} '{0}'",
                       folder.native(), place == folder ? "it" : place.filename().native(), name_of(*owner),
                       name_of(::geteuid())));
+  if (::access(folder.c_str(), W_OK) != 0 && errno == EROFS)
+    return fail(
+        fmt::format("vostel cannot use its folder {}, because its disk is read-only.", folder.native()));
   if (lacks_locks(folder))
     return fail(
         fmt::format("vostel cannot use its folder {}, because files cannot be locked there. If it is "

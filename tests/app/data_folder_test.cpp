@@ -2,6 +2,8 @@
 
 #include <gmock/gmock.h>
 #include <pwd.h>
+#include <sched.h>
+#include <sys/mount.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -54,6 +56,20 @@ TEST(DataFolder, MustBelongToTheUser) {
               fmt::format("The folder {} belongs to nobody. Start vostel as nobody, not as root.",
                           (home / "share/vostel").native()));
   EXPECT_FALSE(fs::exists(home / "share/vostel/of"));
+}
+
+TEST(DataFolder, MustNotBeOnAReadOnlyDisk) {
+  auto is_named = [] {
+    test::TempFolder folder;
+    if (unshare(CLONE_NEWNS) || mount("", "/", nullptr, MS_REC | MS_PRIVATE, nullptr) ||
+        mount("tmpfs", folder.path().c_str(), "tmpfs", MS_RDONLY, "mode=700"))
+      return true;  // only root can mount a disk
+    auto problem = problem_with(folder.path());
+    umount2(folder.path().c_str(), MNT_DETACH);
+    return problem.ends_with("because its disk is read-only.");
+  };
+  GTEST_FLAG_SET(death_test_style, "threadsafe");  // starts the test in a new process
+  EXPECT_EXIT(std::_Exit(!is_named()), testing::ExitedWithCode(0), "");
 }
 
 TEST(DataFolder, LosesOnlyWhatInterruptedRunsWereWriting) {
