@@ -11,7 +11,7 @@ struct Wording {
 };
 
 // In the order of the kinds.
-constexpr std::array<Wording, 18> wordings{{
+constexpr std::array<Wording, 19> wordings{{
     {"Database connection failed: ", "Failed to connect to local cache."},
     {"Database operation failed: ", "Cache operation failed."},
     {"Entry not found in cache: ", "Entry '{}' not found in cache."},
@@ -29,6 +29,7 @@ constexpr std::array<Wording, 18> wordings{{
     {"Keyring lacks the key: ", "Your desktop's keyring does not have the key to your vaults."},
     {"Key unusable: ", "The key to your vaults is not available: {}"},
     {"Disk full: ", "Cache operation failed."},
+    {"Disk read-only: ", "The disk is read-only."},
     {"Database file replaced: ", "Another program has replaced the vault database. Restart vostel."},
 }};
 

@@ -27,6 +27,7 @@ struct CacheError {
     KeyringLacksKey,     ///< available, but without the key that this device's data was encrypted with
     KeyUnusable,         ///< it exists, but can't be read or saved; the message names the detail
     DiskFull,
+    DiskReadOnly,
     FileReplaced,  ///< by another program, while it was open
   };
 

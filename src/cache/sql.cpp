@@ -19,20 +19,21 @@ sqlite3_file* open_file(sqlite3* handle, int which) {
   return file && file->pMethods ? file : nullptr;
 }
 
-/// SQLite reports a used up quota like a defective disk.
-bool is_quota_used_up(sqlite3* handle) {
+/// SQLite reports a used up quota, and a disk that has become read-only, like a defective disk.
+bool failed_with(sqlite3* handle, int reason) {
   return std::ranges::any_of(
       std::array{SQLITE_FCNTL_FILE_POINTER, SQLITE_FCNTL_JOURNAL_POINTER}, [&](int which) {
         auto* file = open_file(handle, which);
         int error = 0;
         return file && file->pMethods->xFileControl(file, SQLITE_FCNTL_LAST_ERRNO, &error) == SQLITE_OK &&
-               error == EDQUOT;
+               error == reason;
       });
 }
 
 SqlFault fault_of(sqlite3* handle) {
   int code = sqlite3_extended_errcode(handle);
-  if ((code & 0xff) == SQLITE_IOERR && is_quota_used_up(handle)) code = SQLITE_FULL;
+  if ((code & 0xff) == SQLITE_IOERR && failed_with(handle, EDQUOT)) code = SQLITE_FULL;
+  if ((code & 0xff) == SQLITE_IOERR && failed_with(handle, EROFS)) code = SQLITE_READONLY;
   return {code, sqlite3_errmsg(handle)};
 }
 
@@ -44,7 +45,9 @@ bool SqlFault::unreadable() const {
 }
 
 CacheError SqlFault::as(std::string_view failure, Kind kind) const {
-  return {(code & 0xff) == SQLITE_FULL ? Kind::DiskFull : kind, std::string(failure) + ": " + reason};
+  if ((code & 0xff) == SQLITE_FULL) kind = Kind::DiskFull;
+  if (code == SQLITE_READONLY) kind = Kind::DiskReadOnly;
+  return {kind, std::string(failure) + ": " + reason};
 }
 
 void Statement::Finalize::operator()(sqlite3_stmt* statement) const { sqlite3_finalize(statement); }

@@ -39,7 +39,7 @@ struct SqlFault {
   std::string reason;
 
   bool unreadable() const;  ///< not a database, or not readable with this key
-  /// A full disk always has its own kind.
+  /// A full or read-only disk always has its own kind.
   CacheError as(std::string_view failure, Kind kind = Kind::OperationFailed) const;
   operator Error() const { return {reason, reason}; }
 };

@@ -195,17 +195,23 @@ TEST_F(PageSql, NamesAFullDisk) {
   EXPECT_EQ(Error(result.error()).kind, ErrorKind::diskFull);
 }
 
-TEST_F(PageSql, NamesAUsedUpQuotaLikeAFullDisk) {
+TEST_F(PageSql, SaysWhyTheDiskCannotBeWritten) {
   auto* system = sqlite3_vfs_find(nullptr);
-  auto exceeded = [](int, const void*, size_t, off_t) -> ssize_t {
-    errno = EDQUOT;
+  static int reason;
+  auto fail = [](int, const void*, size_t, off_t) -> ssize_t {
+    errno = reason;
     return -1;
   };
-  for (auto* name : {"pwrite", "pwrite64"})
-    system->xSetSystemCall(system, name, reinterpret_cast<sqlite3_syscall_ptr>(+exceeded));
-  auto result = page("INSERT INTO cache_metadata (key, value) VALUES ('k', 'x')", "run");
-  system->xSetSystemCall(system, nullptr, nullptr);
-  EXPECT_EQ(Error(result.error()).kind, ErrorKind::diskFull);
+  auto error_after = [&](int errno_of_write) {
+    reason = errno_of_write;
+    for (auto* name : {"pwrite", "pwrite64"})
+      system->xSetSystemCall(system, name, reinterpret_cast<sqlite3_syscall_ptr>(+fail));
+    auto result = page("INSERT INTO cache_metadata (key, value) VALUES ('k', 'x')", "run");
+    system->xSetSystemCall(system, nullptr, nullptr);
+    return Error(result.error());
+  };
+  EXPECT_EQ(error_after(EDQUOT).kind, ErrorKind::diskFull) << "a quota is used up";
+  EXPECT_EQ(error_after(EROFS).text, "The disk is read-only.");
 }
 
 TEST(SqlBatchStatement, IsReadFromAnObjectOrAList) {
