@@ -38,7 +38,7 @@ void keep_hidden_pages_running(WebKitSettings* settings) {
 }
 
 /// Whether the engine's sandbox works here. The engine doesn't test that itself: if its helper lacks a
-/// permission, the whole program would end.
+/// permission, or /sys in some containers, the whole program would end.
 bool sandbox_works() {
   const char* attempt[] = {"bwrap",
                            "--ro-bind",
@@ -58,7 +58,8 @@ bool sandbox_works() {
   auto flags = GSpawnFlags(G_SPAWN_SEARCH_PATH | G_SPAWN_LEAVE_DESCRIPTORS_OPEN | G_SPAWN_STDOUT_TO_DEV_NULL |
                            G_SPAWN_STDERR_TO_DEV_NULL);
   int status = 0;
-  return g_spawn_sync(nullptr, const_cast<char**>(attempt), nullptr, flags, nullptr, nullptr, nullptr,
+  return ::access("/sys/block", F_OK) == 0 &&
+         g_spawn_sync(nullptr, const_cast<char**>(attempt), nullptr, flags, nullptr, nullptr, nullptr,
                       nullptr, &status, nullptr) &&
          g_spawn_check_wait_status(status, nullptr);
 }
