@@ -58,8 +58,8 @@ class Unfinished {
   std::string path_;
 };
 
-/// The right to replace or overwrite a file, until this is destroyed. Two copies that overwrite it in place at
-/// once would mix their contents.
+/// The right to replace or overwrite a file, until this is destroyed. Two copies that overwrite it in place
+/// at once would mix their contents.
 class Turn {
  public:
   Turn(const Files& files, const std::string& path) : file_(files.host(), path) {}

@@ -39,9 +39,9 @@ struct NewFile {
 /// says that the file may be damaged, and where the complete sibling is. To replace such a large file, new
 /// content from a host is first fetched as a whole. While one copy overwrites a file, others of it wait.
 ///
-/// Never replaces a file that was created at `path` meanwhile. Cancelling removes the sibling; but a file that
-/// is half overwritten gets 5 seconds to become complete, and if that isn't enough, the sibling stays. A lost
-/// connection may leave it behind, too. Returns the checksum of the file's new content.
+/// Never replaces a file that was created at `path` meanwhile. Cancelling removes the sibling; but a file
+/// that is half overwritten gets 5 seconds to become complete, and if that isn't enough, the sibling stays. A
+/// lost connection may leave it behind, too. Returns the checksum of the file's new content.
 Task<Result<crypto::Digest, PutError>> put_file(std::shared_ptr<Files> to, NewFile file,
                                                 std::shared_ptr<Progress> progress);
 
