@@ -2,11 +2,14 @@ import type { Terminal } from "@xterm/xterm"
 
 import { coreOf } from "./xtermCore"
 
-/** Offers all selected text to the middle button. While a drag scrolls the screen, the library selects more and more,
- *  but doesn't update its text field, from which the desktop takes the selection. Call it once the terminal is
- *  shown. */
+/** Offers all selected text to the middle button, by selecting it in the terminal's text field, once the mouse button is
+ *  released. The library would do that with each move, which blocks the window for long if much is selected, and leave
+ *  out what a drag selects by scrolling. Call it once the terminal is shown. */
 export function offerWholeSelection(terminal: Terminal) {
   const field = terminal.textarea!
+  const selection = coreOf(terminal)._selectionService!
+  const draw = selection.refresh.bind(selection)
+  selection.refresh = () => draw()
   const offer = () => {
     const text = terminal.getSelection()
     if (!text || field.value === text) return
