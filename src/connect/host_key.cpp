@@ -37,16 +37,16 @@ BOOST_DESCRIBE_STRUCT(HostKeyQuestion, (),
 struct FingerprintSaved {
   std::string hostId, hostname;
   uint16_t port;
-  std::string fingerprint, hostName, username, hostKeyType;
+  std::string fingerprint, hostName, username, hostKeyType, way;
   bool wasStored;  ///< the host's entry already had this key
 };
 BOOST_DESCRIBE_STRUCT(FingerprintSaved, (),
-                      (hostId, hostname, port, fingerprint, hostName, username, hostKeyType, wasStored))
+                      (hostId, hostname, port, fingerprint, hostName, username, hostKeyType, way, wasStored))
 
 struct FingerprintUpdated {
-  std::string hostId, fingerprint, hostKeyType;
+  std::string hostId, fingerprint, hostKeyType, way;
 };
-BOOST_DESCRIBE_STRUCT(FingerprintUpdated, (), (hostId, fingerprint, hostKeyType))
+BOOST_DESCRIBE_STRUCT(FingerprintUpdated, (), (hostId, fingerprint, hostKeyType, way))
 
 const bridge::EventOf<HostKeyQuestion> host_key_question("ssh-fingerprint-mismatch-");
 const bridge::EventOf<FingerprintSaved> fingerprint_saved("ssh-fingerprint-saved-");
@@ -159,7 +159,7 @@ class PageAsker::Check {
     CO_TRY(save_in_host());
     if (!has_moved())
       states_.events.emit(fingerprint_updated(target_.host_id),
-                          FingerprintUpdated{target_.host_id, server_.key, server_.key_type});
+                          FingerprintUpdated{target_.host_id, server_.key, server_.key_type, server_.way});
     confirmed_ = change_accepted_ = true;
     co_return Result<void>();
   }
@@ -251,7 +251,7 @@ class PageAsker::Check {
     states_.events.emit(
         fingerprint_saved(target_.host_id),
         FingerprintSaved{target_.host_id, host_.host, host_.port, server_.key, host_.name, target_.username(),
-                         server_.key_type, host_.serverFingerprint == server_.key});
+                         server_.key_type, server_.way, host_.serverFingerprint == server_.key});
   }
 
   /// Changes the known hosts. Connecting continues even if the file can't be saved. `change` may outlive this

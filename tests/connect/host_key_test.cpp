@@ -247,6 +247,19 @@ TEST_F(HostKeys, AreNewOnAnotherWayThanTheStoredOne) {
   }
 }
 
+/// A jump host may be reached through others that its own entry doesn't name.
+TEST_F(HostKeys, AreSavedWithTheWayOnWhichTheyWereSeen) {
+  Sshd gate({.authorized_keys = user_key()});
+  add(host("gate", gate.port()));
+  add(host("box", server.port()));
+  auto inside = host("inside", gate.port());
+  inside.jumpHostIds = {"gate", "box"};
+  add(inside);
+  EXPECT_EQ(error_of(to("inside")), "");
+  EXPECT_EQ(take("ssh-fingerprint-saved-box").back().at("way").as_string(),
+            fmt::format("127.0.0.1:{}", gate.port()));
+}
+
 /// If a host's address is changed while the question is open, the old server's key must not be saved for it,
 /// and nobody expects to be connected to the old server.
 TEST_F(HostKeys, ArentSavedWhenTheHostsAddressHasChanged) {

@@ -1595,6 +1595,7 @@ export interface FingerprintSaved {
   hostName: string
   username: string
   hostKeyType: string
+  way: string
   /** the host's entry already had this key */
   wasStored: boolean
 }
@@ -1603,6 +1604,7 @@ export interface FingerprintUpdated {
   hostId: string
   fingerprint: string
   hostKeyType: string
+  way: string
 }
 
 /** Applies to the servers in its folder and in subfolders without a grant of their own. */

@@ -114,7 +114,7 @@ export function followConnection(
   const accepted = new Map<string, AcceptedKey>()
   const accept = (key: AcceptedKey) => {
     accepted.set(key.hostId, key)
-    if (!key.wasStored) keepHostKey(key.hostId, key.fingerprint)
+    if (!key.wasStored) keepHostKey(key.hostId, key.fingerprint, key.way)
   }
   const stops = [
     on("ssh-jump-progress", (step) => {

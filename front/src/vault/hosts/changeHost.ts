@@ -1,6 +1,5 @@
 import { type ForwardSpec, type HostInfo, type OsInfo, type SshHostData, call } from "../../backend"
 import { changeEntry, inTurn, placeEntry, readEntry, writeEntry } from "../entries"
-import { wayOf } from "./route"
 import { putHosts, useHosts } from "./store"
 
 // A host exists twice: sealed in the vault, and open in the back end's memory. The memory may have more, such as a
@@ -35,10 +34,10 @@ export async function updateHost(hostId: string, changes: object) {
 export const readHost = (hostId: string): Promise<SshHostData> =>
   call("host_get_data", { hostId, includePassword: false })
 
-/** Saves the host key that a connection has accepted, for the next start. Behind other jump hosts, the same address is
- *  another server. */
-export const keepHostKey = (hostId: string, serverFingerprint: string) =>
-  changeStored(hostId, { serverFingerprint, fingerprintWay: wayOf(hostId, useHosts.getState().hosts) })
+/** Saves the host key that a connection has accepted, for the next start, and the jump hosts behind which it was seen:
+ *  behind others, the same address is another server. */
+export const keepHostKey = (hostId: string, serverFingerprint: string, fingerprintWay = "") =>
+  changeStored(hostId, { serverFingerprint, fingerprintWay })
 
 /** Signs in to a host with this key from now on. */
 export async function keepHostSignInKey(hostId: string, sshKeyId: string) {

@@ -193,7 +193,8 @@ test("the history of a host key is recorded until the key is forgotten", async (
   const id = await saveHost(null, { ...draft, host: "Keys.example.com" })
   const twin = await saveHost(null, { ...draft, host: "keys.example.com" })
   const host = useHosts.getState().hosts.get(id)!
-  const note = (fingerprint: string) => noteHostKey({ hostId: id, fingerprint, hostKeyType: "ssh-ed25519" })
+  const note = (fingerprint: string) =>
+    noteHostKey({ hostId: id, fingerprint, hostKeyType: "ssh-ed25519", way: "" })
   await Promise.all([note("SHA256:old"), note("SHA256:old"), note("SHA256:new")])
   expect(await seenHostKey(useHosts.getState().hosts.get(twin)!)).toMatchObject({
     ...{ fingerprint: "SHA256:new", seenCount: 1 },
@@ -216,7 +217,7 @@ test("hosts with the same address behind different jump hosts have keys of their
   const ids = [await behind(north), await behind(south), await behind(south)]
   const [first, second, third] = ids.map((id) => useHosts.getState().hosts.get(id)!)
   const note = (hostId: string, fingerprint: string) =>
-    noteHostKey({ hostId, fingerprint, hostKeyType: "ssh-ed25519" })
+    noteHostKey({ hostId, fingerprint, hostKeyType: "ssh-ed25519", way: "" })
   await note(ids[0]!, "SHA256:north")
   await note(ids[1]!, "SHA256:south")
   expect(await seenHostKey(first!)).toMatchObject({ fingerprint: "SHA256:north", history: [] })
