@@ -114,7 +114,11 @@ void SessionClient::decide(bool may_ask) {
 }
 
 void SessionClient::answer(bool may_ask, bool may_end) {
-  if (!connection_ || !asked_) return;
+  if (!connection_ || !asked_) {
+    // The session goes on, or its manager has ended. But the user has chosen to quit.
+    if (may_ask && may_end) hooks_.end();
+    return;
+  }
   if (!may_end && !may_ask) {
     auto now = [](SmcConn, SmPointer self) { static_cast<SessionClient*>(self)->decide(true); };
     LIBSM(SmcInteractRequest)(connection_, SmDialogNormal, now, this);

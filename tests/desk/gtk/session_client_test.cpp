@@ -9,11 +9,14 @@
 #include <unistd.h>
 
 #include <csignal>
+#include <thread>
 
 #include "desk/gtk/main_thread.h"
 
 namespace vostel::desk {
 namespace {
+
+bool cancels = false;  ///< the session manager stops the logout while the program asks the user, and ends
 
 /// Asks a program whether the session may end, until it agrees. Then tells it that the session ends.
 Status manage(SmsConn, SmPointer, unsigned long* mask, SmsCallbacks* callbacks, char**) {
@@ -31,11 +34,15 @@ Status manage(SmsConn, SmPointer, unsigned long* mask, SmsCallbacks* callbacks, 
     ask(program);
     return True;
   };
-  callbacks->interact_request.callback = [](SmsConn program, SmPointer, int) { SmsInteract(program); };
+  callbacks->interact_request.callback = [](SmsConn program, SmPointer, int) {
+    SmsInteract(program);
+    if (cancels) SmsShutdownCancelled(program);
+  };
   callbacks->interact_done.callback = [](SmsConn program, SmPointer, Bool cancelled) {
     if (cancelled) SmsShutdownCancelled(program);
   };
   callbacks->save_yourself_done.callback = [](SmsConn program, SmPointer, Bool agreed) {
+    if (cancels) _exit(0);
     agreed ? SmsDie(program) : ask(program);
   };
   callbacks->set_properties.callback = [](SmsConn, SmPointer, int, SmProp**) {};
@@ -69,17 +76,22 @@ Status manage(SmsConn, SmPointer, unsigned long* mask, SmsCallbacks* callbacks, 
   _exit(1);
 }
 
-TEST(SessionClient, LetsTheSessionEndOnceTheUserAgrees) {
+/// Starts a session manager for this program.
+pid_t start_manager() {
   int pipe[2];
-  ASSERT_EQ(::pipe(pipe), 0);
+  EXPECT_EQ(::pipe(pipe), 0);
   auto manager = ::fork();
   if (manager == 0) run_manager(pipe[1]);
   ::close(pipe[1]);
   char address[256] = "";
-  ASSERT_GT(::read(pipe[0], address, sizeof address - 1), 0);
+  EXPECT_GT(::read(pipe[0], address, sizeof address - 1), 0);
   ::close(pipe[0]);
   ::setenv("SESSION_MANAGER", address, true);
+  return manager;
+}
 
+TEST(SessionClient, LetsTheSessionEndOnceTheUserAgrees) {
+  auto manager = start_manager();
   auto* loop = g_main_loop_new(nullptr, false);
   int questions = 0;
   auto client = SessionClient::connect(
@@ -94,6 +106,28 @@ TEST(SessionClient, LetsTheSessionEndOnceTheUserAgrees) {
   EXPECT_EQ(status, 0) << "the client hasn't closed its connection";
   g_main_loop_unref(loop);
   ::unsetenv("SESSION_MANAGER");
+}
+
+TEST(SessionClient, EndsTheProgramIfTheUserAgreesAfterTheLogoutWasCancelled) {
+  cancels = true;
+  auto manager = start_manager();
+  auto* loop = g_main_loop_new(nullptr, false);
+  std::thread user;
+  auto may_end = [&](bool may_ask, auto answer) {
+    if (!may_ask) return answer(false);
+    user = std::thread([=] {
+      ::waitpid(manager, nullptr, 0);
+      answer(true);
+    });
+  };
+  auto client = SessionClient::connect(std::make_shared<MainThread>(),
+                                       {.may_end = may_end, .end = [&] { g_main_loop_quit(loop); }});
+  g_main_loop_run(loop);
+  user.join();
+  client.reset();
+  g_main_loop_unref(loop);
+  ::unsetenv("SESSION_MANAGER");
+  cancels = false;
 }
 
 }  // namespace
