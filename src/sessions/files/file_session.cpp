@@ -90,8 +90,9 @@ Task<Result<FileSession::Parts, StartError>> start_sftp(std::shared_ptr<connect:
     bool is_connected = connection->ssh().is_open();
     // Servers don't pass on why they started no program.
     if (is_connected && client.error().kind == wire::sftp::Failure::Kind::channel)
-      why += ". A terminal on this host may show the reason, such as a password that must be changed. If "
-             "not, sftp-server may be missing there.";
+      why +=
+          ". A terminal on this host may show the reason, such as a password that must be changed. If "
+          "not, sftp-server may be missing there.";
     co_return failed("Failed to create SFTP session", Error{std::move(why)}, is_connected);
   }
   log.debug("[SFTP] finish_connect_sftp: SFTP session created");
