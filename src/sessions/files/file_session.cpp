@@ -142,7 +142,8 @@ FileSession::FileSession(account::Scope& scope, connect::Connector& connector, P
       parts_(std::move(parts)),
       programs_(std::make_shared<connect::ProgramRoom>(scope.back_end(), connector, parts_.connection,
                                                        connect::Purpose::sftp)),
-      deletions_(std::make_shared<rt::Cancel>(scope.back_end())) {
+      deletions_(std::make_shared<rt::Cancel>(scope.back_end())),
+      lost_(scope.back_end()) {
   struct Use {
     std::shared_ptr<connect::Connection> connection;
     std::shared_ptr<const void> stay;
@@ -196,6 +197,7 @@ void FileSession::close() {
   root_.reset();
   files_.reset();
   parts_.client.reset();
+  lost_.abandon();  // quitting waits for those transfers, but not for the channel
   programs_->close();
 }
 

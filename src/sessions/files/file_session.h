@@ -4,6 +4,7 @@
 #include "connect/programs/program_room.h"
 #include "connect/programs/root_access.h"
 #include "platform/network_watch.h"
+#include "rt/file_threads.h"
 #include "rt/mutex.h"
 #include "sessions/files/page_path.h"
 #include "sessions/files/remote_files.h"
@@ -54,7 +55,7 @@ class FileSession final : public Session {
   /// Whether the connection to the host is open, as far as is known.
   bool is_connected() const;
   /// Ends when the connection is lost. Doesn't keep the session alive or close it.
-  Task<> lost() const { return parts_.client->ended(); }
+  Task<> lost() { return lost_.track(parts_.client->ended()); }
   std::string why_lost() const;  ///< a sentence for the user
   /// Null once the session has ended. Ask again after a wait.
   std::shared_ptr<connect::Connection> connection() const { return parts_.connection; }
@@ -99,6 +100,7 @@ class FileSession final : public Session {
   std::optional<Root> root_;
   rt::Mutex view_mutex_;
   std::shared_ptr<rt::Cancel> deletions_;  ///< shared by those that are running
+  rt::Abandonable lost_;
 };
 
 /// Returns a function that finds a session's files in their current view, or null if there is no such

@@ -6,6 +6,8 @@
 
 #include <fstream>
 
+#include "sessions/files/file_session.h"
+#include "support/road.h"
 #include "support/terminal_page.h"
 
 namespace vostel {
@@ -121,6 +123,25 @@ TEST_F(FileSessionsPage, SharesTheConnectionOfAnotherFileSession) {
   EXPECT_EQ(server.connections(), 1);
   backend.call("sftp_close_session", {{"sessionId", first.at("sessionId")}});
   backend.call("sftp_list_dir", {{"sessionId", second.at("sessionId")}, {"path", "."}});
+}
+
+struct EndOfTheProgram : connect::Road {};
+
+/// A transfer that completes a half overwritten file keeps the channel open for longer.
+TEST_F(EndOfTheProgram, DoesntWaitForTheChannelOfAClosedFileSession) {
+  test::Sshd server({.authorized_keys = user_key()});
+  add(host("box", server.port()));
+  auto connection = run(connect(to("box"), connect::Purpose::sftp)).value();
+  auto channel = run(connection->ssh().open_session()).value();
+  ASSERT_TRUE(run(channel->request_subsystem("sftp")));
+  auto client = run(wire::sftp::Client::start(std::move(channel))).value();
+  sessions::FileSession session(*keys.scope(), connector(), {connection, std::move(client)}, {});
+  auto transfers = session.files();
+  auto& visits = boost::asio::use_service<rt::Visits>(context);
+  rt::spawn(back_end, session.lost());
+  while (!visits.under_way()) context.run_one();
+  session.close();
+  EXPECT_FALSE(visits.is_worth_waiting());
 }
 
 /// The terminal and the file session leave room for one program at a time.
