@@ -18,7 +18,8 @@ export const paneInUse = (tab: SessionTab) => lastUsed(tab, useOrder.getState())
 export function takePane(pane: string) {
   const tab = tabNow(tabOf(pane))
   const isNew = tab?.panes && (pane !== paneInUse(tab) || pane !== tab.panes.inUse)
-  useOrder.setState({ [pane]: ++uses })
+  // A new page knows the pane before it only from the back end, which now forgets it.
+  useOrder.setState({ ...(tab && { [paneInUse(tab)]: uses }), [pane]: ++uses })
   if (isNew) call("session.use_pane", { tabId: pane }).catch(() => {}) // closed meanwhile
 }
 
