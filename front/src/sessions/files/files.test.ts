@@ -216,7 +216,7 @@ test("a folder with a half overwritten file says where its new version is", asyn
   const list = vi.fn(async (path: string) => ({ path, entries: [file(copy), file("a.conf")] }))
   const folder = new Folder({ list } as Partial<FileSystem> as FileSystem, () => {})
   await folder.go("/srv")
-  const warning = `a.conf isn’t completely copied and may be damaged. The new version is the hidden file ${copy}.`
+  const warning = `a.conf isn’t completely copied. If no transfer is running, it may be damaged. The new version is the hidden file ${copy}.`
   expect(folder.now.problem).toBe(warning)
   await folder.lookAgain()
   expect(folder.now.problem).toBe(warning)

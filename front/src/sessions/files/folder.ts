@@ -92,12 +92,13 @@ interface Opening {
 /** The name of the complete new version that is kept beside a file while the file is overwritten in place. */
 const newVersion = /^\.(.+)\.vostel-[0-9a-f]{32}\.new$/
 
-/** Returns a warning if a file may be half overwritten: vostel may have been killed, or lost its connection. */
+/** Returns a warning if a file may be half overwritten: vostel may have been killed, or lost its connection. While
+ *  the file is being copied, its folder looks the same. */
 function warningAbout(entries: readonly FileEntry[]): string | null {
   for (const { name } of entries) {
     const [, old] = newVersion.exec(name) ?? []
     if (old)
-      return `${old} isn’t completely copied and may be damaged. The new version is the hidden file ${name}.`
+      return `${old} isn’t completely copied. If no transfer is running, it may be damaged. The new version is the hidden file ${name}.`
   }
   return null
 }
