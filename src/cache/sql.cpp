@@ -302,8 +302,8 @@ bool Database::was_deleted() const {
 CacheResult<void> Database::write_again() {
   constexpr std::string_view failure = "Failed to write the deleted database again";
   auto complete = batch("PRAGMA wal_checkpoint(TRUNCATE);");
+  remember_files();  // it may have written a part before it failed
   if (!complete) return std::unexpected(complete.error().as(failure));
-  remember_files();
   Bytes content(static_cast<size_t>(database_ ? database_->size : 0));
   auto* file = open_file(handle_.get(), SQLITE_FCNTL_FILE_POINTER);
   if (!file || file->pMethods->xRead(file, content.data(), static_cast<int>(content.size()), 0) != SQLITE_OK)

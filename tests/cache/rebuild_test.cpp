@@ -8,6 +8,7 @@
 
 #include "cache/files.h"
 #include "device.h"
+#include "support/full_disk.h"
 
 // The names of the files change only in these calls. Killing the program before each call therefore leaves
 // the files in every possible state.
@@ -415,6 +416,19 @@ TEST(Deleted, DatabaseIsWrittenAgain) {
     auto open = device.open();
     EXPECT_EQ(ask(open, "SELECT count(*) FROM local_user_state"), rows + 2);
   }
+}
+
+TEST(Deleted, DatabaseIsWrittenAgainOnceTheDiskHasSpace) {
+  SomeDevice device;
+  auto open = device.open();
+  fs::remove(device.path);
+  auto use = [](Database& db) { return db.run("test", "DELETE FROM local_user_state"); };
+  {
+    test::FullDisk disk(10'000);  // so that a part is still written
+    EXPECT_FALSE(open.with_cache_db(use));
+  }
+  EXPECT_TRUE(open.with_cache_db(use));
+  EXPECT_TRUE(there(device.path));
 }
 
 TEST(CacheFiles, KeepTheLiveDatabaseWhenACopyCannotBeDeleted) {
