@@ -181,9 +181,10 @@ void finish_log() {
 
 void finish_log_in_crashes() {
   struct sigaction finish = {};
-  finish.sa_flags = SA_RESETHAND;
   finish.sa_handler = [](int signal) {
     finish_log();
+    // The browser engine may have a handler of its own, which calls this one and would be called again.
+    std::signal(signal, SIG_DFL);
     std::raise(signal);
   };
   for (int signal : {SIGSEGV, SIGBUS, SIGILL, SIGFPE, SIGABRT}) ::sigaction(signal, &finish, nullptr);

@@ -4,6 +4,7 @@
 #include <sys/stat.h>
 
 #include <chrono>
+#include <csignal>
 #include <regex>
 
 #include "app/environment.h"
@@ -62,6 +63,20 @@ TEST(Log, WritesOneLinePerMessageAndWorksWithoutAFolder) {
       std::regex(R"(\[\d{4}-\d\d-\d\d\]\[\d\d:\d\d:\d\d\]\[WARN\]\[vostel_lib::x\] \[X\] 1 \[forged\]\n)")));
   ASSERT_TRUE(write_file(folder / "file", {}));
   set_up_log(Log::Level::info, folder / "file", name);
+}
+
+/// The browser engine replaces the handler of crashes with one that calls it.
+TEST(Log, LetsACrashEndTheProgram) {
+  auto crash = [] {
+    finish_log_in_crashes();
+    static struct sigaction ours;
+    struct sigaction engines = {};
+    engines.sa_handler = [](int signal) { ours.sa_handler(signal); };
+    ::sigaction(SIGSEGV, &engines, &ours);
+    ::alarm(60);  // ends it, too, but with another signal
+    std::raise(SIGSEGV);
+  };
+  EXPECT_EXIT(crash(), testing::KilledBySignal(SIGSEGV), "");
 }
 
 /// A log file that nobody reads from yet: writing it blocks as soon as the pipe is full.
