@@ -7,12 +7,13 @@ import { fileOf } from "./textFile"
 /** Returns what an editor's tab can be called, from short to exact. */
 function titlesOf(tab: SessionTab): string[] {
   const { path, place, server } = fileOf(tab)
+  const [address] = server.split(" (")
   const parts = path.split("/")
   const [name, ...longer] = parts.map((_, at) => parts.slice(at).join("/")).reverse()
   return [
     name!,
     `${name} on ${place}`,
-    `${name} on ${server}`, // the host's address was edited
+    `${name} on ${address}`, // the host's address was edited
     ...longer.map((path) => `${path} on ${place}`),
     `${path} on ${place} (${server})`,
   ]
