@@ -96,8 +96,7 @@ TEST_F(RefusedSessions, TellTheirTabsThatConnectingFailed) {
 TEST_F(ShownSessions, EndWhenTheirWindowCloses) {
   open_tab("s1");
   type("s1", "printf '\\033[?1049h'; sleep 100\r");
-  json::object tab{{"tabIds", {"tab-s1"}}};
-  while (backend.call("window.losses", tab).as_array().empty()) std::this_thread::sleep_for(5ms);
+  read_until("s1", "\x1b[?1049h");
   backend.desk().buttons = {0};
   backend.desk().request_close("main");
   EXPECT_EQ(end_of("s1"), nullptr);
