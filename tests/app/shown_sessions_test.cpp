@@ -16,8 +16,11 @@ struct ShownSessions : testing::Test, test::TerminalPage {
     for (auto label : {"main", "detached-w"}) EXPECT_TRUE(backend.desk().open({.label = label}));
   }
   /// Opens a terminal, and then a tab for it that its page still considers to be connecting.
-  json::value open_tab(std::string session) {
+  json::value open_tab(const std::string& session) {
     connect(session);
+    return create_tab(session);
+  }
+  json::value create_tab(const std::string& session) {
     return backend.call("session_create_tab", {{"config",
                                                 {{"id", "tab-" + session},
                                                  {"title", "box"},
@@ -79,12 +82,7 @@ struct RefusedSessions : ShownSessions {
 };
 
 TEST_F(RefusedSessions, TellTheirTabsThatConnectingFailed) {
-  backend.call("session_create_tab", {{"config",
-                                       {{"title", "box"},
-                                        {"tabType", "ssh"},
-                                        {"status", "connecting"},
-                                        {"sshSessionId", "s1"},
-                                        {"metadata", json::object()}}}});
+  create_tab("s1");
   connect("s1");
   json::value tab;
   do tab = backend.next_payload("session-tab-updated").at("tab");
