@@ -77,9 +77,6 @@ class Files {
  public:
   virtual ~Files() = default;
 
-  /// Identifies the host; empty for this computer.
-  virtual std::string host() const { return {}; }
-
   virtual Task<FileResult<Attributes>> stat(std::string path) = 0;   ///< follows links
   virtual Task<FileResult<Attributes>> lstat(std::string path) = 0;  ///< does not
   virtual Task<FileResult<void>> set_attributes(std::string path, Attributes changes) = 0;
@@ -107,11 +104,14 @@ class Files {
   /// Creates a file. Fails if it exists. `size` is its expected size.
   virtual Task<FileResult<std::unique_ptr<Sink>>> create(std::string path, Attributes attributes,
                                                          std::optional<uint64_t> size) = 0;
-  /// Fails if the user may not write to an existing file. Doesn't change it.
+  /// Fails if the user may not write to an existing file. Opens it for writing, and a few servers empty it
+  /// then.
   virtual Task<FileResult<void>> check_writable(std::string path) = 0;
-  /// Gives the new file `to` the access control list and further attributes of `from`. Returns whether `from`
-  /// has other names, too (hard links). Nothing if that is unknown, or whether `to` has the list now.
-  virtual Task<std::optional<bool>> copy_attributes(std::string from, std::string to) = 0;
+  /// Saves time if copy_attributes() will soon follow.
+  virtual void expect_copying_attributes() {}
+  /// Gives the new file `to` the access control list and further attributes of `from`, as far as possible.
+  /// Returns whether `from` has other names, too (hard links), as far as is known.
+  virtual Task<bool> copy_attributes(std::string from, std::string to) = 0;
   /// Opens an existing file, to replace its content in place. What is left of the old content goes with
   /// flush(), so that a connection that is lost before the new content arrives leaves the file whole.
   virtual Task<FileResult<std::unique_ptr<Sink>>> overwrite(std::string path) = 0;

@@ -13,8 +13,8 @@ constexpr std::chrono::seconds longest_rest{2};   // of a shell that was started
 constexpr std::chrono::seconds longest_reply{2};
 constexpr size_t most_files = 256;  // in one script
 
-// Gets each old file with its new one. Prints 1 if the old file has several names, 0 if the new one has all
-// its attributes, and ? if it may lack some; nothing on hosts that can't tell.
+// Gets each old file with its new one. Prints 1 if the old file has several names, and 0 otherwise; nothing
+// on hosts that can't tell.
 //
 // Only GNU's cp can copy nothing but attributes. It takes long to start for each of thousands of files. So
 // one tar, which reads no content, first marks the few files that have an access control list or attributes;
@@ -40,11 +40,11 @@ for name in os.listxattr(old):
   esac
 }
 take_over() {
-  if [ ! -f "$2" ]; then printf '?'
-  elif [ "$(stat -c %h -- "$1")" -gt 1 ]; then printf 1
-  elif copy "$1" "$2"; then printf 0
-  else printf '?'
+  if [ -f "$2" ]; then
+    if [ "$(stat -c %h -- "$1")" -gt 1 ]; then printf 1; return; fi
+    copy "$1" "$2"
   fi
+  printf 0
 }
 exec 2>/dev/null
 links=$(stat -c %h -- "$@" | tr -d '\n')
@@ -79,23 +79,22 @@ void HostAttributes::expect() {
   });
 }
 
-Task<std::optional<bool>> HostAttributes::copy(std::string from, std::string to) {
+Task<bool> HostAttributes::copy(std::string from, std::string to) {
   return rt::on(back_end_, add(std::move(from), std::move(to)));
 }
 
-Task<std::optional<bool>> HostAttributes::add(std::string from, std::string to) {
+Task<bool> HostAttributes::add(std::string from, std::string to) {
   auto old_file = connect::posix_quote(from), new_file = connect::posix_quote(to);
-  if (!old_file || !new_file) co_return std::nullopt;
+  if (!old_file || !new_file) co_return false;
   while (next_->size == most_files) co_await changed_.wait();
-  if (useless_ || scope_.expired()) co_return std::nullopt;
+  if (useless_ || scope_.expired()) co_return false;
   auto batch = next_;
   size_t place = batch->size++;
   batch->script += fmt::format(" {} {}", *old_file, *new_file);
   start();
   if (place == 0) changed_.notify_all();
   while (!batch->done) co_await changed_.wait();
-  if (batch->answers.size() != batch->size || batch->answers[place] == '?') co_return std::nullopt;
-  co_return batch->answers[place] == '1';
+  co_return batch->answers.size() == batch->size && batch->answers[place] == '1';
 }
 
 void HostAttributes::start() {

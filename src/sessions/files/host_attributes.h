@@ -20,7 +20,7 @@ class HostAttributes : public std::enable_shared_from_this<HostAttributes> {
   void expect();
   /// See Files::copy_attributes(). Files below /proc are in a folder that root holds open while others may
   /// change it. For these, it follows no links.
-  Task<std::optional<bool>> copy(std::string from, std::string to);
+  Task<bool> copy(std::string from, std::string to);
 
  private:
   struct Batch {
@@ -28,7 +28,7 @@ class HostAttributes : public std::enable_shared_from_this<HostAttributes> {
     size_t size = 0;
     bool done = false;
   };
-  Task<std::optional<bool>> add(std::string from, std::string to);
+  Task<bool> add(std::string from, std::string to);
   void start();
   static Task<> run(std::shared_ptr<HostAttributes> self);
   Task<Result<connect::ScriptResult, connect::RemoteFailure>> run_next(

@@ -303,7 +303,7 @@ Task<FileResult<void>> LocalFiles::check_writable(std::string path) {
   co_return FileResult<void>();
 }
 
-Task<std::optional<bool>> LocalFiles::copy_attributes(std::string from, std::string to) {
+Task<bool> LocalFiles::copy_attributes(std::string from, std::string to) {
   auto open = [&](const std::string& path) {
     auto entry = place(path);
     if (!entry) return Descriptor(-1);
@@ -312,7 +312,7 @@ Task<std::optional<bool>> LocalFiles::copy_attributes(std::string from, std::str
   };
   Descriptor old_file = open(from), new_file = open(to);
   struct stat status;
-  if (old_file < 0 || new_file < 0 || ::fstat(old_file, &status) != 0) co_return std::nullopt;
+  if (old_file < 0 || new_file < 0 || ::fstat(old_file, &status) != 0) co_return false;
   if (status.st_nlink > 1) co_return true;
   ::fremovexattr(new_file, "system.posix_acl_access");  // it may have the folder's default
   std::string names(XATTR_LIST_MAX, '\0'), value(XATTR_SIZE_MAX, '\0');
@@ -321,7 +321,7 @@ Task<std::optional<bool>> LocalFiles::copy_attributes(std::string from, std::str
     const char* name = &names[size_t(at)];
     if (std::string_view(name).starts_with("security.")) continue;  // these belong to the content
     ssize_t size = ::fgetxattr(old_file, name, value.data(), value.size());
-    if (size < 0 || ::fsetxattr(new_file, name, value.data(), size_t(size), 0) != 0) co_return std::nullopt;
+    if (size >= 0) ::fsetxattr(new_file, name, value.data(), size_t(size), 0);
   }
   co_return false;
 }

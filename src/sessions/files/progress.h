@@ -16,9 +16,8 @@ struct Progress {
   /// Set if the target may already have the copy, or its beginning: a run was interrupted before it could
   /// know.
   std::atomic<bool> may_be_there = false;
-  /// Whether the target is being overwritten in place, so that stopping now may damage it.
-  enum class InPlace { no, yes, beside_complete_copy };
-  std::atomic<InPlace> in_place = InPlace::no;
+  /// Set while the target is being overwritten in place, so that stopping now may damage it.
+  std::atomic<bool> is_in_place = false;
 };
 
 }  // namespace vostel::sessions

@@ -2,14 +2,11 @@
 
 #include <boost/asio/cancellation_state.hpp>
 #include <boost/asio/post.hpp>
-#include <mutex>
-#include <set>
 
 #include "base/log.h"
 #include "base/random.h"
 #include "rt/grace.h"
 #include "sessions/files/checksum.h"
-#include "sessions/files/local_files.h"
 #include "sessions/files/names.h"
 #include "sessions/files/side_by_side.h"
 
@@ -28,9 +25,8 @@ constexpr size_t most_written_back = 5 * 1024 * 1024;  // as large as the editor
 constexpr std::chrono::seconds grace{5};
 
 constexpr std::string_view mark = ".vostel-";
-// Unfinished files can be deleted at any time. Complete versions can't: one may be all that is left of a
-// file.
-constexpr std::string_view unfinished = ".tmp", old_version = ".old", new_version = ".new";
+// Unfinished files can be deleted at any time. An old version can't: it may be all that is left of a file.
+constexpr std::string_view unfinished = ".tmp", old_version = ".old";
 
 std::string hidden_name(std::string_view path, std::string_view kind) {
   std::string ending = random_hex(mark) + std::string(kind);
@@ -56,34 +52,6 @@ class Unfinished {
  private:
   Files& files_;
   std::string path_;
-};
-
-/// The right to replace or overwrite a file, until this is destroyed. Two copies that overwrite it in place
-/// at once would mix their contents.
-class Turn {
- public:
-  Turn(const Files& files, const std::string& path) : file_(files.host(), path) {}
-  Turn(const Turn&) = delete;
-  ~Turn() {
-    std::lock_guard lock(guard_);
-    if (has_come_) taken_.erase(file_);
-  }
-
-  /// Waits while another copy has it.
-  Task<> come(Progress& progress) {
-    for (; !take(); ++progress.signs_of_life) co_await rt::sleep_for(std::chrono::milliseconds(20));
-  }
-
- private:
-  bool take() {
-    std::lock_guard lock(guard_);
-    return has_come_ = has_come_ || taken_.insert(file_).second;
-  }
-
-  static inline std::mutex guard_;
-  static inline std::set<std::pair<std::string, std::string>> taken_;
-  std::pair<std::string, std::string> file_;
-  bool has_come_ = false;
 };
 
 /// Lets other tasks on this strand run, and lets a cancellation take effect.
@@ -195,44 +163,49 @@ Task<Done> place(Files& files, const NewFile& file) {
   co_return at(Step::place, std::move(replaced));
 }
 
-/// Returns why the old file shall be overwritten in place; empty if the new one can replace it.
-std::string_view why_in_place(const NewFile& file, std::optional<bool> has_other_names,
-                              const Rights& rights) {
-  if (has_other_names == true) return "The file has several names";
-  if (!rights.has_owner) return "The owner cannot be kept";
-  // Other files stay complete at every moment, and aren't sent twice.
-  return !has_other_names && file.is_edited ? "The access control list might be lost" : "";
+/// Whether the old file must be overwritten in place, because the new one lacks its names or its owner. Fails
+/// if the user may not write to it.
+Task<Result<bool, PutError>> must_stay(Files& files, const NewFile& file, bool lacks_something) {
+  bool is_read_only = (file.replaces->permissions.value_or(0200) & 0200) == 0;
+  if (!lacks_something && !is_read_only) co_return false;
+  // Only now, since some servers empty a file that is opened for writing.
+  auto writable = co_await files.check_writable(file.path);
+  if (!writable && writable.error().kind == FileFailure::Kind::refused)
+    co_return std::unexpected(PutError{Step::permit, std::move(writable.error())});
+  co_return lacks_something&& writable;  // a program that is running, for example, can only be replaced
 }
 
-/// `may_write` says whether the old file can be overwritten in place.
-Task<Filled> put_beside(Files& files, const NewFile& file, bool may_write, Unfinished& sibling, Turn& turn,
-                        Progress& progress) {
+Task<Filled> put_beside(Files& files, const NewFile& file, Progress& progress) {
+  if (file.replaces) files.expect_copying_attributes();
   auto source = CO_TRY(at(Step::open, co_await file.content()));
+  Unfinished sibling(files, file.sibling);
   Attributes attributes{.permissions = file.permissions};
   if (file.replaces && file.replaces->permissions)
     attributes.permissions = *file.replaces->permissions & 0777;  // no more accounts than before can read it
   auto sink = CO_TRY(at(Step::create, co_await files.create(file.sibling, attributes, file.size)));
-  std::optional<bool> has_other_names;
+  bool in_place = false;
   Rights rights;
   if (file.replaces) {
     // Before it has any content: with an access control list, the group's permissions are only the list's
     // mask.
+    bool has_other_names;
     std::vector<Task<>> first;
     first.push_back(into(has_other_names, files.copy_attributes(file.path, file.sibling)));
     first.push_back(into(rights, take_over_owner(files, file.sibling, *sink, *file.replaces)));
     co_await all_of(std::move(first));
+    in_place = CO_TRY(co_await must_stay(files, file, has_other_names || !rights.has_owner));
   }
-  auto in_place = may_write ? why_in_place(file, has_other_names, rights) : "";
-  if (!in_place.empty()) {
-    // Without the old file's access control list, other accounts could read it.
+  if (in_place) {
+    // Even then, it's first written as a whole: a full disk or a lost connection harms nothing yet. Without
+    // the old file's access control list, other accounts could read it.
     rights.permissions.reset();
     co_await set_permissions(*sink, 0600);
   }
   auto content = CO_TRY(co_await pour(file, *source, *sink, progress, rights.permissions));
   CO_TRY(at(Step::close, co_await sink->close()));
-  if (!in_place.empty())
-    co_return std::unexpected(PutError{Step::place, {FileFailure::Kind::refused, std::string(in_place)}});
-  co_await turn.come(progress);
+  if (in_place)
+    co_return std::unexpected(
+        PutError{Step::place, {FileFailure::Kind::refused, "Names or owner would be lost"}});
   progress.may_be_there = true;
   CO_TRY(co_await place(files, file));
   sibling.keep();
@@ -272,43 +245,15 @@ Task<FileResult<void>> write_back(Files& files, std::string path, ByteView conte
   co_return co_await sink->close();
 }
 
-/// Copies the content to a temporary file on this computer, which is gone once the returned source is closed.
-Task<Result<std::unique_ptr<Source>, PutError>> fetch(const NewFile& file, Source& from, Progress& progress) {
-  const std::string folder = "/var/tmp";  // /tmp is often in memory, which large files would fill
-  std::string path = sibling_of(folder + "/vostel");
-  LocalFiles here;
-  auto sink = CO_TRY(at(Step::create, co_await here.create(path, {.permissions = 0600}, file.size)));
-  auto copy = at(Step::open, co_await here.read(path, file.size));
-  here.discard(path);
-  if (!copy) co_return copy;
-  auto done = co_await pour(file, from, *sink, progress);
-  if (done) co_return copy;
-  if (done.error().step == Step::write) done.error().cause.reason += " in " + folder;
-  co_return std::unexpected(std::move(done.error()));
-}
-
 /// Overwrites the file with the content of `source`. If that fails, writes the `old` content back, if known.
 Task<Filled> overwrite(Files& files, const NewFile& file, const std::optional<Bytes>& old, Source& source,
-                       Unfinished* sibling, Progress& progress) {
-  using InPlace = Progress::InPlace;
-  if (sibling) {
-    // Under its new name, nothing deletes it.
-    CO_TRY(at(Step::place, co_await files.rename(file.sibling, complete_copy(file.sibling))));
-    sibling->keep();
-  }
-  progress.in_place = sibling ? InPlace::beside_complete_copy : InPlace::yes;
-  auto opened = at(Step::create, co_await files.overwrite(file.path));  // some hosts empty it
-  if (!opened && opened.error().cause.is_answer()) {
-    progress.in_place = InPlace::no;
-    if (sibling) (void)co_await files.remove(complete_copy(file.sibling));
-  }
-  if (!opened) opened.error().cause.reason += describe_damage(progress, file.sibling);
-  auto sink = CO_TRY(std::move(opened));
+                       Progress& progress) {
+  auto sink = CO_TRY(at(Step::create, co_await files.overwrite(file.path)));
+  progress.is_in_place = true;
   co_await change_permissions(files, file.path, *sink, file.replaces->permissions);
   auto done = co_await pour(file, source, *sink, progress);
-  constexpr uint32_t cleared_by_writing = 06000;
-  if (done && file.replaces->permissions.value_or(0) & cleared_by_writing)
-    co_await change_permissions(files, file.path, *sink, file.replaces->permissions);
+  // Writing clears some of them.
+  if (done) co_await change_permissions(files, file.path, *sink, file.replaces->permissions);
   if (done)
     if (auto closed = at(Step::close, co_await sink->close()); !closed)
       done = std::unexpected(std::move(closed.error()));
@@ -318,22 +263,11 @@ Task<Filled> overwrite(Files& files, const NewFile& file, const std::optional<By
     // A download that has lost its host can still write.
     return error.step == Step::read || error.cause.is_answer();
   };
-  if (done || (old && may_write_back(done.error()) && co_await write_back(files, file.path, *old))) {
-    progress.in_place = InPlace::no;
-    if (sibling) (void)co_await files.remove(complete_copy(file.sibling));
-  } else {
-    done.error().cause.reason += describe_damage(progress, file.sibling);
-  }
+  if (done || (old && may_write_back(done.error()) && co_await write_back(files, file.path, *old)))
+    progress.is_in_place = false;
+  else
+    done.error().cause.reason += describe_damage(progress);
   co_return done;
-}
-
-/// Overwrites the old file in place. `sibling` has the whole new version; null if there is none.
-Task<Filled> write_over(Files& files, const NewFile& file, Unfinished* sibling, Progress& progress) {
-  auto old = co_await read_whole(files, file.path, file.replaces->size);
-  auto source = CO_TRY(at(Step::open, co_await file.content()));
-  // Otherwise, a lost connection would leave neither version.
-  if (file.from_host && !old && !sibling) source = CO_TRY(co_await fetch(file, *source, progress));
-  co_return co_await rt::with_grace(grace, overwrite(files, file, old, *source, sibling, progress));
 }
 
 Task<Filled> put_directly(Files& files, const NewFile& file, Progress& progress) {
@@ -347,39 +281,28 @@ Task<Filled> put_directly(Files& files, const NewFile& file, Progress& progress)
   co_return content;
 }
 
-/// Whether the new file is complete but couldn't be moved to its path.
-bool is_only_beside(const PutError& error) {
-  return error.step == Step::move_aside || error.step == Step::place;
-}
-
 /// Whether writing to the path directly, without a sibling, may still succeed.
 bool may_go_directly(const NewFile& file, const PutError& error) {
-  if (error.cause.is_refusal()) return is_only_beside(error) || error.step == Step::create;
+  bool is_moving = error.step == Step::move_aside || error.step == Step::place;
+  if (error.cause.is_refusal()) return is_moving || error.step == Step::create;
   // For a mount point, servers only report a "Failure".
-  return file.replaces && is_only_beside(error) && error.cause.kind == FileFailure::Kind::unexplained;
+  return file.replaces && is_moving && error.cause.kind == FileFailure::Kind::unexplained;
 }
 
 }  // namespace
 
 Task<Filled> put_file(std::shared_ptr<Files> to, NewFile file, std::shared_ptr<Progress> progress) {
-  bool may_write = false;
-  if (file.replaces) {
-    auto writable = co_await to->check_writable(file.path);
-    may_write = writable.has_value();
-    // Other failures don't prevent replacing it: a program that is running, for example, can't be opened.
-    if (!may_write && writable.error().kind == FileFailure::Kind::refused)
-      co_return std::unexpected(PutError{Step::permit, std::move(writable.error())});
-  }
-  Unfinished sibling(*to, file.sibling);
-  Turn turn(*to, file.path);
-  auto done = co_await put_beside(*to, file, may_write, sibling, turn, *progress);
+  auto done = co_await put_beside(*to, file, *progress);
   if (done || !may_go_directly(file, done.error())) co_return done;
   co_await rt::asio::this_coro::reset_cancellation_state();
   progress->may_be_there = true;
   if (!file.replaces) co_return co_await put_directly(*to, file, *progress);
 
-  co_await turn.come(*progress);
-  co_return co_await write_over(*to, file, is_only_beside(done.error()) ? &sibling : nullptr, *progress);
+  // Most users may write neither to a system file nor to its folder. Then the old file isn't worth reading.
+  if (done.error().step == Step::create) CO_TRY(at(Step::permit, co_await to->check_writable(file.path)));
+  auto old = co_await read_whole(*to, file.path, file.replaces->size);
+  auto source = CO_TRY(at(Step::open, co_await file.content()));
+  co_return co_await rt::with_grace(grace, overwrite(*to, file, old, *source, *progress));
 }
 
 std::optional<uint32_t> permissions_for_copy(const Attributes& source) {
@@ -389,15 +312,8 @@ std::optional<uint32_t> permissions_for_copy(const Attributes& source) {
 
 std::string sibling_of(std::string_view path) { return hidden_name(path, unfinished); }
 
-std::string complete_copy(std::string_view sibling) {
-  return std::string(sibling.substr(0, sibling.size() - unfinished.size())) + std::string(new_version);
-}
-
-std::string describe_damage(const Progress& progress, std::string_view sibling) {
-  if (progress.in_place == Progress::InPlace::no) return "";
-  std::string text = ". The file may be damaged";
-  if (progress.in_place == Progress::InPlace::yes) return text;
-  return text + ". The new version is at " + complete_copy(sibling);
+std::string_view describe_damage(const Progress& progress) {
+  return progress.is_in_place ? ". The file may be damaged" : "";
 }
 
 bool is_sibling(std::string_view name) {

@@ -141,10 +141,6 @@ RemoteSink::Disk disk_of(std::shared_ptr<wire::sftp::Client> client, std::string
 
 }  // namespace
 
-std::string RemoteFiles::host() const {
-  return shell_ ? shell_->host->host_key().fingerprint() : fmt::to_string(fmt::ptr(client_.get()));
-}
-
 Task<FileResult<Attributes>> RemoteFiles::stat(std::string path) {
   co_return told(co_await client_->stat(std::move(path)));
 }
@@ -213,14 +209,12 @@ Task<FileResult<std::unique_ptr<Sink>>> RemoteFiles::create(std::string path, At
 }
 
 Task<FileResult<void>> RemoteFiles::check_writable(std::string path) {
-  if (attributes_) attributes_->expect();  // the file is about to be replaced
   CO_TRY(told(co_await client_->open_writer(std::move(path), wire::sftp::Write::update)));
   co_return FileResult<void>();
 }
 
-Task<std::optional<bool>> RemoteFiles::copy_attributes(std::string from, std::string to) {
-  if (!attributes_) co_return std::nullopt;
-  co_return co_await attributes_->copy(std::move(from), std::move(to));
+Task<bool> RemoteFiles::copy_attributes(std::string from, std::string to) {
+  co_return attributes_&& co_await attributes_->copy(std::move(from), std::move(to));
 }
 
 Task<FileResult<std::unique_ptr<Sink>>> RemoteFiles::overwrite(std::string path) {

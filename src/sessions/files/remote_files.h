@@ -19,7 +19,6 @@ class RemoteFiles final : public Files {
         shell_(shell ? std::make_shared<ChecksumShell>(std::move(shell)) : nullptr),
         attributes_(std::move(attributes)) {}
 
-  std::string host() const override;
   Task<FileResult<Attributes>> stat(std::string path) override;
   Task<FileResult<Attributes>> lstat(std::string path) override;
   Task<FileResult<void>> set_attributes(std::string path, Attributes changes) override;
@@ -37,7 +36,10 @@ class RemoteFiles final : public Files {
   Task<FileResult<std::unique_ptr<Sink>>> create(std::string path, Attributes attributes,
                                                  std::optional<uint64_t> size) override;
   Task<FileResult<void>> check_writable(std::string path) override;
-  Task<std::optional<bool>> copy_attributes(std::string from, std::string to) override;
+  void expect_copying_attributes() override {
+    if (attributes_) attributes_->expect();
+  }
+  Task<bool> copy_attributes(std::string from, std::string to) override;
   Task<FileResult<std::unique_ptr<Sink>>> overwrite(std::string path) override;
 
  private:

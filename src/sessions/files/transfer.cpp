@@ -37,7 +37,7 @@ class WholeSource final : public Source {
 
   Task<FileResult<size_t>> read(std::span<uint8_t> into) override {
     // A file that is being overwritten in place would stay damaged for as long.
-    if (progress_->is_paused && progress_->in_place == Progress::InPlace::no) CO_TRY(co_await wait());
+    if (progress_->is_paused && !progress_->is_in_place) CO_TRY(co_await wait());
     size_t count = CO_TRY(co_await source_->read(into));
     read_ += count;
     if (count > 0 || read_ >= size_) co_return count;
@@ -234,9 +234,7 @@ Task<Result<crypto::Digest, PutError>> copy_to(const Transfer& transfer, const T
                                .sibling = transfer.sibling,
                                .replaces = target.replaces,
                                .permissions = permissions_for_copy(source),
-                               .wait_for_disk = transfer.direction == TransferDirection::upload && !is_small,
-                               .from_host = transfer.direction == TransferDirection::download,
-                               .is_edited = transfer.is_edited},
+                               .wait_for_disk = transfer.direction == TransferDirection::upload && !is_small},
                               std::move(progress));
 }
 
@@ -251,22 +249,14 @@ Task<TransferOutcome> run_transfer(Transfer transfer, std::shared_ptr<Progress> 
   if (transfer.source_attributes)
     if (auto error = unsuitable(*transfer.source_attributes)) co_return *error;
 
-  auto discard_complete_copies = [&] {
-    for (auto& leftover : transfer.leftovers) transfer.to->discard(complete_copy(leftover));
-  };
   for (int surprises = 0;; ++surprises) {
     auto target = co_await decide(transfer, *progress);
-    if (!target && std::holds_alternative<Copied>(target.error())) {  // by an earlier run
+    if (!target && std::holds_alternative<Copied>(target.error()))  // by an earlier run
       progress->copied = transfer.source_attributes.value_or(Attributes()).size.value_or(0);
-      discard_complete_copies();
-    }
     if (!target) co_return std::move(target.error());
     bool was_perhaps_there = progress->may_be_there;
     auto done = co_await copy_to(transfer, *target, progress);
-    if (done) {
-      discard_complete_copies();
-      co_return Copied{target->path, *done};
-    }
+    if (done) co_return Copied{target->path, *done};
     if (done.error().cause.kind == FileFailure::Kind::timed_out) co_return Stalled();
     if (done.error().cause.kind == FileFailure::Kind::changed) {  // begins anew
       if (auto found = co_await transfer.from->stat(transfer.source)) transfer.source_attributes = *found;

@@ -40,8 +40,7 @@ Task<SftpResult<std::string>> enqueue(Parties parties, TransferDirection directi
   bool uploads = direction == TransferDirection::upload;
   if (!uploads) CO_TRY(reject_parent_traversal(here));
   auto session = CO_TRY(sessions.find(session_id));
-  auto copy_is_roots = uploads ? copies.is_roots(session_id, here) : std::nullopt;
-  bool as_root = session->root_access() || copy_is_roots == true;
+  bool as_root = session->root_access() || (uploads && copies.is_roots(session_id, here));
   SftpResult<std::optional<Attributes>> source;
   if (uploads) {
     auto local = std::make_shared<LocalFiles>();
@@ -54,11 +53,7 @@ Task<SftpResult<std::string>> enqueue(Parties parties, TransferDirection directi
   }
   if (!source) co_return std::unexpected(std::move(source.error()));
   co_return transfers.add(session_id, direction,
-                          {.local_path = here,
-                           .remote_path = there,
-                           .source = *source,
-                           .as_root = as_root,
-                           .is_edited = copy_is_roots.has_value()},
+                          {.local_path = here, .remote_path = there, .source = *source, .as_root = as_root},
                           policy, std::move(batch));
 }
 

@@ -524,8 +524,7 @@ Transfer TransferQueue::next_run(Job& job, const std::shared_ptr<Files>& remote)
           .source_attributes = is_first ? job.file.source : std::nullopt,
           .target_is_new = is_first && job.file.target_is_new,
           .leftovers = std::move(leftovers),
-          .sibling = job.siblings.back(),
-          .is_edited = job.file.is_edited};
+          .sibling = job.siblings.back()};
 }
 
 /// Looks for temporary files of a killed program beside a file that was just transferred.
@@ -546,18 +545,12 @@ void TransferQueue::leave_slot(Run& run) {
   run.slot = nullptr;
 }
 
-/// See describe_damage().
-std::string TransferQueue::damage(const Job& job, const Run& run) {
-  return job.siblings.empty() ? "" : describe_damage(*run.progress, job.siblings.back());
-}
-
 void TransferQueue::ended(const SharedJob& job, std::optional<TransferOutcome> outcome) {
   tell_progress(job);
   auto run = std::exchange(job->run, nullptr);
   job->may_be_there = run->progress->may_be_there;
   // With overwriteIfNewer, the next run would leave a damaged file as it is.
-  if (run->progress->in_place != Progress::InPlace::no)
-    job->record->conflictPolicy = ConflictPolicy::overwrite;
+  if (run->progress->is_in_place) job->record->conflictPolicy = ConflictPolicy::overwrite;
   running_.erase(job);
   run_ended_.notify_all();
   log.info("[SFTP Queue] Worker for job {} finished", job->record->jobId);
@@ -565,7 +558,7 @@ void TransferQueue::ended(const SharedJob& job, std::optional<TransferOutcome> o
   bool has_stalled = outcome && std::holds_alternative<Stalled>(*outcome);
   if (has_stalled) {
     auto error = stalled(record.jobId, Clock::now() - run->last_sign);
-    error.message += damage(*job, *run);
+    error.message += describe_damage(*run->progress);
     outcome = std::move(error);
   }
   // The user may have paused the job, and perhaps resumed or cancelled it since.
@@ -588,9 +581,8 @@ void TransferQueue::ended(const SharedJob& job, std::optional<TransferOutcome> o
 
 void TransferQueue::ended_by_cancelling(const SharedJob& job, const Run& run) {
   auto status = job->record->status;
-  auto damage = this->damage(*job, run);
-  if (!damage.empty() && status != JobStatus::queued)
-    set_status(job, JobStatus::failed, Error{to_page("Stopped" + damage)});
+  if (run.progress->is_in_place && status != JobStatus::queued)
+    set_status(job, JobStatus::failed, Error{"Stopped" + std::string(describe_damage(*run.progress))});
   else if (status == JobStatus::running)
     set_status(job, JobStatus::cancelled);
 }

@@ -23,7 +23,6 @@ struct QueuedFile {
   std::optional<Error> unsuitable = {};   ///< why it can't be copied; the job fails with this error
   bool is_folder = false;                 ///< a folder that couldn't be read; a retry transfers it as a batch
   bool as_root = false;                   ///< with root's view of the host, not the signed-in user's
-  bool is_edited = false;                 ///< see NewFile
 };
 
 /// The transfers of all file sessions: each file is a job that can be paused, cancelled and retried, and a
@@ -170,7 +169,6 @@ class TransferQueue {
   void tidy_beside(const Job& job);
 
   void ended(const SharedJob& job, std::optional<TransferOutcome> outcome);
-  static std::string damage(const Job& job, const Run& run);
   void ended_by_cancelling(const SharedJob& job, const Run& run);
   void ended_well(const SharedJob& job, Copied copied);
   void ended_in_conflict(const SharedJob& job, InTheWay met);

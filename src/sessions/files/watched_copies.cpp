@@ -304,11 +304,11 @@ std::string WatchedCopies::session_of(const std::string& watch_id) const {
   return found == copies_.end() ? "" : found->second->info.sessionId;
 }
 
-std::optional<bool> WatchedCopies::is_roots(const std::string& session_id,
-                                            const std::string& local_path) const {
-  for (auto& [id, copy] : copies_)
-    if (copy->info.sessionId == session_id && copy->file.path == local_path) return copy->as_root;
-  return std::nullopt;
+bool WatchedCopies::is_roots(const std::string& session_id, const std::string& local_path) const {
+  return std::ranges::any_of(copies_, [&](auto& entry) {
+    auto& copy = *entry.second;
+    return copy.as_root && copy.info.sessionId == session_id && copy.file.path == local_path;
+  });
 }
 
 size_t WatchedCopies::count() const {

@@ -47,9 +47,8 @@ class WatchedCopies {
 
   std::vector<WatchInfo> of_session(const std::string& session_id) const;
   std::string session_of(const std::string& watch_id) const;  ///< empty if unknown
-  /// Whether the file of this copy was opened as root. Then only root may upload it. Nothing if this isn't a
-  /// copy.
-  std::optional<bool> is_roots(const std::string& session_id, const std::string& local_path) const;
+  /// Whether this is the copy of a file that was opened as root. Then only root may upload it.
+  bool is_roots(const std::string& session_id, const std::string& local_path) const;
   size_t count() const;
 
   /// Replaces the content of a copy without reporting a change. Ignores an unknown id.

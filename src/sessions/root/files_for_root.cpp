@@ -90,7 +90,6 @@ class FilesForRoot final : public Files {
   FilesForRoot(std::shared_ptr<Files> files, std::shared_ptr<wire::sftp::Client> client)
       : files_(std::move(files)), folders_(std::make_shared<HeldFolders>(std::move(client))) {}
 
-  std::string host() const override { return files_->host(); }
   Task<FileResult<Attributes>> stat(std::string path) override { return files_->stat(std::move(path)); }
   Task<FileResult<Attributes>> lstat(std::string path) override { return files_->lstat(std::move(path)); }
   Task<FileResult<std::string>> read_link(std::string path) override {
@@ -149,11 +148,12 @@ class FilesForRoot final : public Files {
     if (CO_TRY(co_await has_no_links_of_others(path))) co_return co_await files_->check_writable(path);
     co_return other_failure("As root, vostel does not open files in place: " + path);
   }
-  Task<std::optional<bool>> copy_attributes(std::string from, std::string to) override {
+  void expect_copying_attributes() override { files_->expect_copying_attributes(); }
+  Task<bool> copy_attributes(std::string from, std::string to) override {
     auto safe = co_await has_no_links_of_others(from);
     if (safe && *safe) co_return co_await files_->copy_attributes(std::move(from), std::move(to));
     auto folder = co_await folders_->open(std::string(folder_of(from)));
-    if (!folder || !*folder) co_return std::nullopt;
+    if (!folder || !*folder) co_return false;
     // The path below /proc also tells the host not to follow links: see HostAttributes::copy().
     co_return co_await files_->copy_attributes(child_path(**folder, name_of(from)),
                                                child_path(**folder, name_of(to)));

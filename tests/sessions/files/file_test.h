@@ -85,11 +85,6 @@ class TransferTest : public FileTest {
                      policy);
   }
 
-  /// Whether a file is being overwritten in place on the host, with its complete copy beside it.
-  bool is_in_place() const {
-    return std::ranges::any_of(names_in(there()), [](auto& name) { return name.ends_with(".new"); });
-  }
-
   TransferJob job(const std::string& id) {
     for (auto& [session, files] : sessions)
       for (auto& job : queue.jobs(session))

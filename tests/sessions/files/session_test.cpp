@@ -246,11 +246,11 @@ TEST_F(CutOffUpload, IsLeftToTheUserIfTheHostHasAnotherKey) {
   EXPECT_EQ(jobs_of(lost).at(0).at("status"), "failed");
 }
 
-/// Servers with a shell, with room for it only on another connection, and without one.
+/// Servers with a shell, and with room for it only on another connection.
 struct SavedFiles : FileSessionsPage, testing::WithParamInterface<std::string> {
   SavedFiles() : FileSessionsPage(GetParam()) {}
 };
-INSTANTIATE_TEST_SUITE_P(, SavedFiles, testing::Values("", "MaxSessions 1", "ForceCommand internal-sftp"));
+INSTANTIATE_TEST_SUITE_P(, SavedFiles, testing::Values("", "MaxSessions 1"));
 
 TEST_P(SavedFiles, KeepAccessListsAttributesAndHardLinks) {
   // A list as the kernel stores it: another account may read the file, its group may not.

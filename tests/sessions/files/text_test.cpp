@@ -68,5 +68,14 @@ TEST_P(TextTest, KeepsLinksAndPermissionsWhenSaving) {
   EXPECT_THAT(names_in(there()), ElementsAre("file", "folder", "new"));
 }
 
+/// A web server, for example, must never see a part of it.
+TEST_P(TextTest, ReplacesAFileAsAWhole) {
+  write_text(there("page"), "the old text");
+  std::ifstream opened(there("page"));
+  EXPECT_EQ(save("page", "new"), "");
+  EXPECT_EQ(read_text(there("page")), "new");
+  EXPECT_EQ(std::string(std::istreambuf_iterator(opened), {}), "the old text");
+}
+
 }  // namespace
 }  // namespace vostel::sessions

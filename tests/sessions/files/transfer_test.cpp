@@ -269,14 +269,12 @@ class FailingDisk final : public LocalFiles {
   };
 };
 
-TEST_F(TransferTest, KeepsTheNewVersionWhenOverwritingInPlaceFails) {
+TEST_F(TransferTest, SaysThatAFileMayBeDamagedWhenOverwritingInPlaceFails) {
   write_text(here("file"), "new");
   write_text(there("file"), "old");
   sessions["s"] = std::make_shared<FailingDisk>();
-  auto error = finished(upload("file", "file", ConflictPolicy::overwrite)).errorMessage.value_or("");
-  auto kept = names_in(there()).at(0);
-  EXPECT_EQ(error, "IO error: Failure. The file may be damaged. The new version is at " + there(kept));
-  EXPECT_EQ(read_text(there(kept)), "new");
+  EXPECT_EQ(finished(upload("file", "file", ConflictPolicy::overwrite)).errorMessage,
+            "IO error: Failure. The file may be damaged");
 }
 
 /// A file that is a mount point.
@@ -284,6 +282,11 @@ struct MountPoint : LocalFiles {
   Task<FileResult<void>> replace(std::string, std::string) override {
     co_return std::unexpected(FileFailure{FileFailure::Kind::refused, "Device or resource busy"});
   }
+  Task<FileResult<std::unique_ptr<Sink>>> overwrite(std::string path) override {
+    is_in_place = true;
+    return LocalFiles::overwrite(std::move(path));
+  }
+  std::atomic<bool> is_in_place = false;
 };
 
 /// A mount point that someone else saves just after us.
@@ -345,7 +348,7 @@ struct ImpatientTransfer : TransferTest {
   ImpatientTransfer() : TransferTest(openssh, 2s) {}
 };
 
-TEST_F(ImpatientTransfer, SaysWhereTheNewVersionIsWhenOverwritingInPlaceStops) {
+TEST_F(ImpatientTransfer, SaysThatAFileMayBeDamagedWhenOverwritingInPlaceStops) {
   write_text(here("file"), "new");
   for (bool cancels : {true, false}) {
     write_text(there("file"), "old");
@@ -356,15 +359,11 @@ TEST_F(ImpatientTransfer, SaysWhereTheNewVersionIsWhenOverwritingInPlaceStops) {
     if (cancels) must(queue.cancel(id));
     auto job = finished(id);
     EXPECT_EQ(job.status, failed);
-    auto kept = names_in(there()).at(0);
-    EXPECT_THAT(job.errorMessage, testing::Optional(testing::EndsWith(
-                                      ". The file may be damaged. The new version is at " + there(kept))));
-    EXPECT_EQ(read_text(there(kept)), "new");
+    EXPECT_THAT(job.errorMessage, testing::Optional(testing::EndsWith(". The file may be damaged")));
 
     sessions["s"] = remote;
     while (!queue.retry(id)) context.run_one();
     EXPECT_EQ(finished(id).status, completed);
-    while (fs::exists(there(kept))) context.run_one_for(5ms);
     EXPECT_EQ(read_text(there("file")), "new");
   }
 }
@@ -392,58 +391,38 @@ struct Download final : Source {
 };
 
 TEST_F(TransferTest, KeepsAFileInPlaceUnlessTheNewOneArrives) {
-  std::string text = text_of(7 << 20);
-  for (size_t size : {3 << 20, 6 << 20}) {  // the smaller one is written back
-    std::string old = text_of(size);
-    write_text(here("file"), old);
-    auto put = [&](size_t available) {
-      auto open = [&, available]() -> Task<FileResult<std::unique_ptr<Source>>> {
-        co_return std::make_unique<Download>(text, available);
-      };
-      return with_files(put_file(std::make_shared<FixedFolder>(),
-                                 {.content = open,
-                                  .size = text.size(),
-                                  .path = here("file"),
-                                  .sibling = sibling_of(here("file")),
-                                  .replaces = Attributes{.size = old.size()},
-                                  .from_host = true},
-                                 std::make_shared<Progress>()));
+  std::string text = text_of(7 << 20), old = text_of(3 << 20);
+  write_text(here("file"), old);
+  auto put = [&](size_t available) {
+    auto open = [&, available]() -> Task<FileResult<std::unique_ptr<Source>>> {
+      co_return std::make_unique<Download>(text, available);
     };
-    auto broken_off = put(text.size() / 2);
-    ASSERT_FALSE(broken_off);
-    EXPECT_EQ(broken_off.error().cause.reason, "Connection lost");
-    EXPECT_TRUE(read_text(here("file")) == old);
-    EXPECT_TRUE(put(text.size()));
-    EXPECT_TRUE(read_text(here("file")) == text);
-  }
+    return with_files(put_file(std::make_shared<FixedFolder>(),
+                               {.content = open,
+                                .size = text.size(),
+                                .path = here("file"),
+                                .sibling = sibling_of(here("file")),
+                                .replaces = Attributes{.size = old.size()}},
+                               std::make_shared<Progress>()));
+  };
+  auto broken_off = put(text.size() / 2);
+  ASSERT_FALSE(broken_off);
+  EXPECT_EQ(broken_off.error().cause.reason, "Connection lost");
+  EXPECT_TRUE(read_text(here("file")) == old);
+  EXPECT_TRUE(put(text.size()));
+  EXPECT_TRUE(read_text(here("file")) == text);
 }
 
 TEST_F(TransferTest, LeavesNoFileHalfOverwrittenWhilePaused) {
   write_text(here("dump"), text_of(16 << 20));
   write_text(there("dump"), "old");
-  sessions["s"] = std::make_shared<MountPoint>();
+  auto host = std::make_shared<MountPoint>();
+  sessions["s"] = host;
   auto id = upload("dump", "dump", ConflictPolicy::overwrite);
-  while (!is_in_place()) context.run_one_for(1ms);
+  while (!host->is_in_place) context.run_one_for(1ms);
   must(queue.pause(id));
   EXPECT_EQ(finished(id).status, completed);
   EXPECT_TRUE(read_text(there("dump")) == read_text(here("dump")));
-}
-
-/// A mount point on a host that empties a file to overwrite it, and whose folder lets nothing be renamed.
-struct EmptiedFirst final : MountPoint {
-  Task<FileResult<std::unique_ptr<Sink>>> overwrite(std::string path) override {
-    fs::resize_file(path, 0);
-    return LocalFiles::overwrite(std::move(path));
-  }
-  Task<FileResult<void>> rename(std::string, std::string) override {
-    co_return std::unexpected(FileFailure{FileFailure::Kind::refused, "Permission denied"});
-  }
-};
-
-TEST_F(TransferTest, EmptiesNoFileBeforeTheNewVersionIsSafe) {
-  write_text(here("file"), "old");
-  EXPECT_FALSE(with_files(write_text_file(std::make_shared<EmptiedFirst>(), here("file"), "new", {})));
-  EXPECT_EQ(read_text(here("file")), "old");
 }
 
 TEST_F(TransferTest, GivesAFileThatIsOverwrittenInPlaceItsNewPermissions) {
@@ -479,6 +458,7 @@ class SharedFolder : public TransferTest {
     EXPECT_EQ(found.st_uid, uid);
     EXPECT_EQ(found.st_gid, team);
     EXPECT_EQ(found.st_mode & 07777, mode);
+    EXPECT_TRUE(with_files(remote->stat(there("file"))));  // answered after all earlier requests
     EXPECT_THAT(names_in(there()), ElementsAre("file"));
     fs::remove(there("file"));
   }
@@ -582,29 +562,15 @@ TEST_F(InterruptedUpload, IsRemovedWhenTheQueueCloses) {
 }
 
 TEST_F(InterruptedUpload, IsCompletedWhenTheQueueClosesWhileItOverwritesInPlace) {
-  sessions["s"] = std::make_shared<MountPoint>();
-  begin([&](auto&) { return is_in_place() ? stop() : rt::sleep_for(0h); });
+  auto host = std::make_shared<MountPoint>();
+  sessions["s"] = host;
+  begin([&](auto&) { return host->is_in_place ? stop() : rt::sleep_for(0h); });
   wait_until_halfway();
   queue.close();
   sessions.clear();
   context.run_for(20ms);
   stops = false;
-  while (is_in_place()) context.run_one_for(5ms);
-  EXPECT_TRUE(read_text(there("file")) == read_text(here("file")));
-}
-
-TEST_F(InterruptedUpload, IsNotMixedWithAnotherOneThatOverwritesTheSameFileInPlace) {
-  sessions["s"] = std::make_shared<MountPoint>();
-  auto first = begin([&](auto&) { return is_in_place() ? stop() : rt::sleep_for(0h); });
-  wait_until_halfway();
-  write_text(here("other"), text_of(200'000));
-  auto second = upload("other", "file", ConflictPolicy::overwrite);
-  while (job(second).transferredBytes < 200'000) context.run_one();
-  context.run_for(50ms);
-  stops = false;
-  EXPECT_EQ(finished(first).status, completed);
-  EXPECT_EQ(finished(second).status, completed);
-  EXPECT_TRUE(read_text(there("file")) == read_text(here("other")));
+  while (read_text(there("file")) != read_text(here("file"))) context.run_one_for(5ms);
 }
 
 TEST_F(InterruptedUpload, KeepsTheOldFileWhenTheSourceIsTruncated) {

@@ -211,20 +211,6 @@ test("changes of other programs appear, and a message stays", async () => {
   expect(folder.now.problem).toBe(null)
 })
 
-test("a folder with a half overwritten file says where its new version is", async () => {
-  const copy = `.a.conf.vostel-${"0123".repeat(8)}.new`
-  const list = vi.fn(async (path: string) => ({ path, entries: [file(copy), file("a.conf")] }))
-  const folder = new Folder({ list } as Partial<FileSystem> as FileSystem, () => {})
-  await folder.go("/srv")
-  const warning = `a.conf isn’t completely copied. If no transfer is running, it may be damaged. The new version is the hidden file ${copy}.`
-  expect(folder.now.problem).toBe(warning)
-  await folder.lookAgain()
-  expect(folder.now.problem).toBe(warning)
-  list.mockResolvedValue({ path: "/srv", entries: [file("a.conf")] })
-  await folder.lookAgain()
-  expect(folder.now.problem).toBe(null)
-})
-
 test("new files appear within a minute, however long the last listing took", async () => {
   vi.useFakeTimers()
   const hour = 3_600_000

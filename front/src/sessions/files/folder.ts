@@ -89,20 +89,6 @@ interface Opening {
   arrival: Promise<boolean>
 }
 
-/** The name of the complete new version that is kept beside a file while the file is overwritten in place. */
-const newVersion = /^\.(.+)\.vostel-[0-9a-f]{32}\.new$/
-
-/** Returns a warning if a file may be half overwritten: vostel may have been killed, or lost its connection. While
- *  the file is being copied, its folder looks the same. */
-function warningAbout(entries: readonly FileEntry[]): string | null {
-  for (const { name } of entries) {
-    const [, old] = newVersion.exec(name) ?? []
-    if (old)
-      return `${old} isn’t completely copied. If no transfer is running, it may be damaged. The new version is the hidden file ${name}.`
-  }
-  return null
-}
-
 const sayOpening = (path: string) => `Opening ${nameOf(path) || "/"}`
 
 /** The folder that a list shows, with its selection. It exists independently of the page that draws it. */
@@ -115,8 +101,8 @@ export class Folder {
   private opening: Opening | null = null
   /** How long the last listing took, in milliseconds. */
   private took = 0
-  /** The last folder whose listing led to a message, and that message. */
-  private told: { path: string; problem: string | null } | null = null
+  /** The last folder that couldn't be listed, and the message about it. */
+  private unlisted: { path: string; problem: string | null } | null = null
   /** Whether the files can't be reached yet. */
   isAway = false
   /** Set while it isn't known yet what the next keys are for: an opened entry may be a link to a folder, and a renamed
@@ -189,15 +175,13 @@ export class Folder {
       const isSame = path === this.now.path
       if (!isSame) ++this.choices
       const before = this.rows()
-      const { told } = this
+      const { unlisted } = this
       const { problem } = this.now
-      const warning = warningAbout(entries)
       this.use.setState({
         ...{ path, realPath, entries },
-        ...((!quietly || (path === told?.path && problem === told.problem)) && { problem: warning }),
+        ...((!quietly || (path === unlisted?.path && problem === unlisted.problem)) && { problem: null }),
         ...(!isSame && { naming: null }),
       })
-      if (warning) this.told = { path, problem: warning }
       const rows = this.rows()
       const choice = isSame
         ? kept(this.now.choice, before, rows)
@@ -209,7 +193,7 @@ export class Folder {
       if (isLast()) {
         this.keys.drop()
         this.fail(reason, path)
-        this.told = { path, problem: this.now.problem }
+        this.unlisted = { path, problem: this.now.problem }
       }
       return false
     } finally {
