@@ -40,11 +40,8 @@ for name in os.listxattr(old):
   esac
 }
 take_over() {
-  if [ -f "$2" ]; then
-    if [ "$(stat -c %h -- "$1")" -gt 1 ]; then printf 1; return; fi
-    copy "$1" "$2"
-  fi
-  printf 0
+  [ -f "$2" ] && copy "$1" "$2"
+  if [ "$(stat -c %h -- "$1")" -gt 1 ]; then printf 1; else printf 0; fi
 }
 exec 2>/dev/null
 links=$(stat -c %h -- "$@" | tr -d '\n')
