@@ -112,9 +112,9 @@ class Files {
   /// Gives the new file `to` the access control list and further attributes of `from`, as far as possible.
   /// Returns whether `from` has other names, too (hard links), as far as is known.
   virtual Task<bool> copy_attributes(std::string from, std::string to) = 0;
-  /// Opens an existing file, to replace its content in place. What is left of the old content goes with
-  /// flush(), so that a connection that is lost before the new content arrives leaves the file whole.
-  virtual Task<FileResult<std::unique_ptr<Sink>>> overwrite(std::string path) = 0;
+  /// Opens an existing file, to replace its content in place. It stays as it is until the first bytes of the
+  /// new content arrive. `size` is the expected size.
+  virtual Task<FileResult<std::unique_ptr<Sink>>> overwrite(std::string path, uint64_t size) = 0;
 };
 
 /// Finds the files of a session by its id.

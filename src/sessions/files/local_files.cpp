@@ -326,7 +326,7 @@ Task<bool> LocalFiles::copy_attributes(std::string from, std::string to) {
   co_return false;
 }
 
-Task<FileResult<std::unique_ptr<Sink>>> LocalFiles::overwrite(std::string path) {
+Task<FileResult<std::unique_ptr<Sink>>> LocalFiles::overwrite(std::string path, uint64_t) {
   co_return open_sink(path, 0, 0);
 }
 

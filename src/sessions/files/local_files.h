@@ -30,7 +30,7 @@ class LocalFiles : public Files {
                                                  std::optional<uint64_t> size) override;
   Task<FileResult<void>> check_writable(std::string path) override;
   Task<bool> copy_attributes(std::string from, std::string to) override;
-  Task<FileResult<std::unique_ptr<Sink>>> overwrite(std::string path) override;
+  Task<FileResult<std::unique_ptr<Sink>>> overwrite(std::string path, uint64_t size) override;
 
   /// Ends when a single call to the system has taken at least this long: the drive may never respond.
   Task<> stuck(std::chrono::steady_clock::duration limit) const;

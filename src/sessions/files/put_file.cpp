@@ -235,7 +235,7 @@ Task<std::optional<Bytes>> read_whole(Files& files, std::string path, std::optio
 }
 
 Task<FileResult<void>> write_back(Files& files, std::string path, ByteView content) {
-  auto sink = CO_TRY(co_await files.overwrite(std::move(path)));
+  auto sink = CO_TRY(co_await files.overwrite(std::move(path), content.size()));
   while (!content.empty()) {
     auto piece = content.first(std::min(content.size(), largest_piece));
     CO_TRY(co_await sink->write(piece));
@@ -248,7 +248,7 @@ Task<FileResult<void>> write_back(Files& files, std::string path, ByteView conte
 /// Overwrites the file with the content of `source`. If that fails, writes the `old` content back, if known.
 Task<Filled> overwrite(Files& files, const NewFile& file, const std::optional<Bytes>& old, Source& source,
                        Progress& progress) {
-  auto sink = CO_TRY(at(Step::create, co_await files.overwrite(file.path)));
+  auto sink = CO_TRY(at(Step::create, co_await files.overwrite(file.path, file.size.value_or(0))));
   progress.is_in_place = true;
   co_await change_permissions(files, file.path, *sink, file.replaces->permissions);
   auto done = co_await pour(file, source, *sink, progress);

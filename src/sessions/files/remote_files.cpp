@@ -3,6 +3,7 @@
 #include "base/log.h"
 #include "sessions/files/checksum.h"
 #include "sessions/files/read_back.h"
+#include "sessions/files/side_by_side.h"
 
 namespace vostel::sessions {
 namespace {
@@ -67,17 +68,25 @@ class RemoteSink final : public Sink {
   using Reopen =
       std::function<Task<std::expected<wire::sftp::FileReader, Failure>>(const wire::sftp::FileWriter&)>;
 
+  /// Opens a file and empties it.
+  using Empty = std::function<Task<std::expected<wire::sftp::FileWriter, Failure>>()>;
+  /// For a longer old file that is overwritten in place.
+  struct Shortening {
+    uint64_t size;
+    Empty empty;
+  };
+
   RemoteSink(wire::sftp::FileWriter file, Disk disk, Reopen reopen, std::unique_ptr<HostChecksum> checksum,
-             std::unique_ptr<ReadBack> early = nullptr, uint64_t old_size = 0)
+             std::unique_ptr<ReadBack> early = nullptr, std::optional<Shortening> shortening = {})
       : file_(std::move(file)),
         disk_(std::move(disk)),
         reopen_(std::move(reopen)),
         checksum_(std::move(checksum)),
         early_(std::move(early)),
-        old_size_(old_size) {}
+        shortening_(std::move(shortening)) {}
 
   Task<FileResult<void>> write(ByteView bytes) override {
-    auto written = co_await file_.write(bytes);
+    auto written = shortening_ ? co_await shorten_and_write(bytes) : co_await file_.write(bytes);
     if (checksum_) co_await checksum_->grown(file_.written());
     if (early_) early_->grown(file_.written());
     co_return co_await with_reason(std::move(written));
@@ -86,7 +95,7 @@ class RemoteSink final : public Sink {
     co_return told(co_await file_.set_stat(changes));
   }
   Task<FileResult<void>> flush() override {
-    if (old_size_ > file_.written()) CO_TRY(told(co_await file_.set_stat({.size = file_.written()})));
+    if (shortening_) CO_TRY(co_await write({}));
     co_return co_await with_reason(co_await file_.flush());
   }
   Task<FileResult<void>> close() override { co_return co_await with_reason(co_await file_.close()); }
@@ -115,6 +124,20 @@ class RemoteSink final : public Sink {
   }
 
  private:
+  /// Cuts the old file off and writes the first bytes at the same time, so that nobody sees a part of it. In
+  /// this order, since some servers empty a file when its size is set.
+  Task<std::expected<void, Failure>> shorten_and_write(ByteView bytes) {
+    auto [size, empty] = *std::exchange(shortening_, std::nullopt);
+    std::expected<void, Failure> cut, written;
+    std::vector<Task<>> both;
+    both.push_back(into(cut, file_.set_stat({.size = size})));
+    both.push_back(into(written, file_.write(bytes)));
+    co_await all_of(std::move(both));
+    if (cut) co_return written;
+    file_ = CO_TRY(co_await empty());  // not every server can cut a file off
+    co_return co_await file_.write(bytes);
+  }
+
   /// SFTP has no status for a full disk, and servers only report "Failure". Asks for the free space to find
   /// out.
   Task<FileResult<void>> with_reason(std::expected<void, Failure> result) {
@@ -132,7 +155,7 @@ class RemoteSink final : public Sink {
   Reopen reopen_;
   std::unique_ptr<HostChecksum> checksum_;
   std::unique_ptr<ReadBack> early_;
-  uint64_t old_size_;  ///< of a file that is overwritten in place
+  std::optional<Shortening> shortening_;
 };
 
 RemoteSink::Disk disk_of(std::shared_ptr<wire::sftp::Client> client, std::string path) {
@@ -217,20 +240,18 @@ Task<bool> RemoteFiles::copy_attributes(std::string from, std::string to) {
   co_return attributes_&& co_await attributes_->copy(std::move(from), std::move(to));
 }
 
-Task<FileResult<std::unique_ptr<Sink>>> RemoteFiles::overwrite(std::string path) {
+Task<FileResult<std::unique_ptr<Sink>>> RemoteFiles::overwrite(std::string path, uint64_t size) {
   auto file = CO_TRY(told(co_await client_->open_writer(path, wire::sftp::Write::update)));
-  // Not every server can cut a file off at its new end. There, it's emptied first.
   auto old = co_await client_->stat(path);
-  auto old_size = old ? old->size : std::nullopt;
-  if (!old_size || !co_await file.set_stat({.size = old_size})) {
-    file = CO_TRY(told(co_await client_->open_writer(path, wire::sftp::Write::replace)));
-    old_size = 0;
-  }
+  std::optional<RemoteSink::Shortening> shortening;
+  if (!old || old->size.value_or(UINT64_MAX) > size)
+    shortening = {size,
+                  [client = client_, path] { return client->open_writer(path, wire::sftp::Write::replace); }};
   auto reopen = [client = client_, path](const wire::sftp::FileWriter& file) {
     return client->open_reader(path, file.written());
   };
   co_return std::make_unique<RemoteSink>(std::move(file), disk_of(client_, path), reopen, nullptr, nullptr,
-                                         *old_size);
+                                         std::move(shortening));
 }
 
 }  // namespace vostel::sessions

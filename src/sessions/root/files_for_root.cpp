@@ -159,8 +159,9 @@ class FilesForRoot final : public Files {
                                                child_path(**folder, name_of(to)));
   }
   /// Needed for mount points and hard links, which can't be replaced.
-  Task<FileResult<std::unique_ptr<Sink>>> overwrite(std::string path) override {
-    if (CO_TRY(co_await has_no_links_of_others(path))) co_return co_await files_->overwrite(std::move(path));
+  Task<FileResult<std::unique_ptr<Sink>>> overwrite(std::string path, uint64_t size) override {
+    if (CO_TRY(co_await has_no_links_of_others(path)))
+      co_return co_await files_->overwrite(std::move(path), size);
     co_return other_failure("As root, vostel does not overwrite files in place: " + path);
   }
   Task<FileResult<void>> set_attributes(std::string path, Attributes) override {

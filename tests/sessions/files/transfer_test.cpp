@@ -239,7 +239,7 @@ TEST_P(AnyServer, OverwritesAMountPointInPlace) {
   command.insert(command.end(), GetParam().command.begin(), GetParam().command.end());
   start_server({command});
   sessions["s"] = remote;
-  EXPECT_TRUE(with_files(remote->overwrite(there("file"))));  // the connection could be lost now
+  EXPECT_TRUE(with_files(remote->overwrite(there("file"), 3)));  // the connection could be lost now
   EXPECT_EQ(read_text(there("file")), "something old");
   auto job = finished(upload("file", "file", ConflictPolicy::overwrite));
   EXPECT_EQ(job.status, completed) << job.errorMessage.value_or("");
@@ -251,8 +251,8 @@ TEST_P(AnyServer, OverwritesAMountPointInPlace) {
 class FailingDisk final : public LocalFiles {
  public:
   Task<FileResult<void>> replace(std::string, std::string) override { co_return failed(); }
-  Task<FileResult<std::unique_ptr<Sink>>> overwrite(std::string path) override {
-    CO_TRY(co_await LocalFiles::overwrite(path));
+  Task<FileResult<std::unique_ptr<Sink>>> overwrite(std::string path, uint64_t size) override {
+    CO_TRY(co_await LocalFiles::overwrite(path, size));
     co_return std::make_unique<Failing>();
   }
 
@@ -282,9 +282,9 @@ struct MountPoint : LocalFiles {
   Task<FileResult<void>> replace(std::string, std::string) override {
     co_return std::unexpected(FileFailure{FileFailure::Kind::refused, "Device or resource busy"});
   }
-  Task<FileResult<std::unique_ptr<Sink>>> overwrite(std::string path) override {
+  Task<FileResult<std::unique_ptr<Sink>>> overwrite(std::string path, uint64_t size) override {
     is_in_place = true;
-    return LocalFiles::overwrite(std::move(path));
+    return LocalFiles::overwrite(std::move(path), size);
   }
   std::atomic<bool> is_in_place = false;
 };
@@ -306,7 +306,7 @@ struct SavedByOthers final : MountPoint {
     Task<FileResult<void>> close() override { co_return FileResult<void>(); }
     std::string path;
   };
-  Task<FileResult<std::unique_ptr<Sink>>> overwrite(std::string path) override {
+  Task<FileResult<std::unique_ptr<Sink>>> overwrite(std::string path, uint64_t) override {
     co_return std::make_unique<Shared>(std::move(path));
   }
 };
@@ -323,7 +323,7 @@ class SilentDisk final : public LocalFiles {
   Task<FileResult<void>> replace(std::string, std::string) override {
     co_return std::unexpected(FileFailure{FileFailure::Kind::unexplained, "Failure"});
   }
-  Task<FileResult<std::unique_ptr<Sink>>> overwrite(std::string) override {
+  Task<FileResult<std::unique_ptr<Sink>>> overwrite(std::string, uint64_t) override {
     co_return std::make_unique<Silent>(is_overwriting);
   }
   std::atomic<bool> is_overwriting = false;
