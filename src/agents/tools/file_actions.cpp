@@ -167,11 +167,14 @@ Task<ActionResult> FileActions::replace(std::shared_ptr<sessions::Files> files, 
   auto written = co_await sessions::write_text_file(
       std::move(files), write.path, std::string(as_text(write.content)), {}, sessions::Links::refuse);
   if (written) co_return ActionResult();
+  auto text = fmt::format("Could not write {}: {}", valid_text(write.path),
+                          connect::host_words(written.error().message, longest_reason));
   // The error doesn't tell whether the channel still works.
-  if (auto answer = co_await client->real_path("/"); !answer)
-    co_return failed("write", write.path, answer.error());
-  co_return ActionResult::failed(fmt::format("Could not write {}: {}", valid_text(write.path),
-                                             connect::host_words(written.error().message, longest_reason)));
+  if (auto answer = co_await client->real_path("/"); !answer) {
+    (void)failed("write", write.path, answer.error());
+    text += "; the new version may be there nevertheless. Check the file before you rely on it.";
+  }
+  co_return ActionResult::failed(std::move(text));
 }
 
 Task<ActionResult> FileActions::write(Write write) const {
