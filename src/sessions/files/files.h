@@ -24,7 +24,7 @@ struct FileFailure {
     timed_out,    ///< the host stopped responding
     lost,         ///< the connection to it was lost
     unexplained,  ///< a server that says no more than "Failure"
-    changed,      ///< a file was changed while its transfer was paused
+    changed,      ///< a file was changed while it was being read
     other_disk,   ///< this computer can't rename a file into a folder on another disk
     other,
   };

@@ -23,44 +23,46 @@ std::optional<int64_t> modified(const Attributes& attributes) {
   return attributes.times->modified;
 }
 
-/// A file that is read as a whole. Waits while the transfer is paused. Reading fails if the file has changed
-/// by then, or at the end if it was truncated meanwhile: the copy would have parts of two versions.
+/// A file that is read as a whole. Waits while the transfer is paused. Fails at the end if the file has
+/// changed since `before`: the copy would have parts of two versions. A file that has grown, like a log,
+/// counts as complete.
 class WholeSource final : public Source {
  public:
-  WholeSource(std::unique_ptr<Source> source, std::shared_ptr<Files> files, std::string path, uint64_t size,
-              std::shared_ptr<Progress> progress)
+  WholeSource(std::unique_ptr<Source> source, std::shared_ptr<Files> files, std::string path,
+              Attributes before, std::shared_ptr<Progress> progress)
       : source_(std::move(source)),
         files_(std::move(files)),
         path_(std::move(path)),
-        size_(size),
+        before_(before),
         progress_(std::move(progress)) {}
 
   Task<FileResult<size_t>> read(std::span<uint8_t> into) override {
     // A file that is being overwritten in place would stay damaged for as long.
-    if (progress_->is_paused && !progress_->is_in_place) CO_TRY(co_await wait());
+    for (; progress_->is_paused && !progress_->is_in_place; ++progress_->signs_of_life)
+      co_await rt::sleep_for(while_paused);
     size_t count = CO_TRY(co_await source_->read(into));
     read_ += count;
-    if (count > 0 || read_ >= size_) co_return count;
-    auto now = co_await files_->stat(path_);
-    if (now && now->size && *now->size < read_)
-      co_return other_failure("The file became shorter while it was being copied");
+    // Small files hardly change in so short a time, and asking a distant host about each takes long.
+    if (count == 0 && read_ > small_file && co_await has_changed())
+      co_return std::unexpected(
+          FileFailure{FileFailure::Kind::changed, "The file changed while it was being copied"});
     co_return count;
   }
 
  private:
-  Task<FileResult<void>> wait() {
-    auto before = co_await files_->stat(path_);
-    for (; progress_->is_paused; ++progress_->signs_of_life) co_await rt::sleep_for(while_paused);
+  Task<bool> has_changed() {
     auto now = co_await files_->stat(path_);
-    if (before && now && (before->size != now->size || modified(*before) != modified(*now)))
-      co_return std::unexpected(FileFailure{FileFailure::Kind::changed, "The file has changed"});
-    co_return FileResult<void>();
+    uint64_t size = before_.size.value_or(0);
+    if (!now || !now->size || size == 0) co_return false;  // those that the system generates have no size
+    auto then = modified(before_), last = modified(*now);
+    co_return *now->size < std::min(read_, size) || (*now->size <= size && then && last && then != last);
   }
 
   std::unique_ptr<Source> source_;
   std::shared_ptr<Files> files_;
   std::string path_;
-  uint64_t size_, read_ = 0;
+  Attributes before_;
+  uint64_t read_ = 0;
   std::shared_ptr<Progress> progress_;
 };
 
@@ -217,14 +219,15 @@ std::optional<SftpError> unsuitable(const Attributes& source) {
   return std::nullopt;
 }
 
-/// Copies the source to the target that was decided on.
+/// Copies the source to the target that was decided on. `may_change` says whether the copy counts even if the
+/// source changes meanwhile.
 Task<Result<crypto::Digest, PutError>> copy_to(const Transfer& transfer, const Target& target,
-                                               std::shared_ptr<Progress> progress) {
+                                               bool may_change, std::shared_ptr<Progress> progress) {
   auto source = transfer.source_attributes.value_or(Attributes());
   auto open = [&, progress]() -> Task<FileResult<std::unique_ptr<Source>>> {
     auto file = CO_TRY(co_await transfer.from->read(transfer.source, source.size));
     co_return std::make_unique<WholeSource>(std::move(file), transfer.from, transfer.source,
-                                            source.size.value_or(0), progress);
+                                            may_change ? Attributes() : source, progress);
   };
   bool is_small = source.size && *source.size <= small_file;
   co_return co_await put_file(transfer.to,
@@ -255,10 +258,13 @@ Task<TransferOutcome> run_transfer(Transfer transfer, std::shared_ptr<Progress> 
       progress->copied = transfer.source_attributes.value_or(Attributes()).size.value_or(0);
     if (!target) co_return std::move(target.error());
     bool was_perhaps_there = progress->may_be_there;
-    auto done = co_await copy_to(transfer, *target, progress);
+    // Logs, databases and the disks of virtual machines may never rest, so a second copy counts.
+    bool may_change = surprises > 0;
+    auto done = co_await copy_to(transfer, *target, may_change, progress);
     if (done) co_return Copied{target->path, *done};
     if (done.error().cause.kind == FileFailure::Kind::timed_out) co_return Stalled();
-    if (done.error().cause.kind == FileFailure::Kind::changed) {  // begins anew
+    bool has_changed = done.error().cause.kind == FileFailure::Kind::changed;
+    if (has_changed && !progress->is_in_place) {
       if (auto found = co_await transfer.from->stat(transfer.source)) transfer.source_attributes = *found;
       progress->may_be_there = was_perhaps_there;
       continue;

@@ -533,7 +533,7 @@ class InterruptedUpload : public TransferTest {
  protected:
   /// Uploads a file over another one.
   std::string begin(Interrupted::Event event) {
-    write_text(here("file"), text_of(300'000));
+    write_text(here("file"), text_of(3'000'000));
     write_text(there("file"), "old");
     QueuedFile file{.local_path = here("file"),
                     .remote_path = there("file"),
@@ -573,17 +573,18 @@ TEST_F(InterruptedUpload, IsCompletedWhenTheQueueClosesWhileItOverwritesInPlace)
   while (read_text(there("file")) != read_text(here("file"))) context.run_one_for(5ms);
 }
 
-TEST_F(InterruptedUpload, KeepsTheOldFileWhenTheSourceIsTruncated) {
-  auto truncate = [](const std::string& path) -> Task<> {
-    fs::resize_file(path, 10);  // as some programs do with their logs
-    co_return;
-  };
-  auto id = begin(truncate);
-  EXPECT_EQ(finished(id).errorMessage, "IO error: The file became shorter while it was being copied");
-  EXPECT_EQ(read_text(there("file")), "old");
-  EXPECT_TRUE(queue.retry(id));
-  EXPECT_EQ(finished(id).status, completed);
-  EXPECT_EQ(fs::file_size(there("file")), 10);
+/// The copy would have parts of two versions. Of a file that never rests, that is better than none.
+TEST_F(InterruptedUpload, BeginsAnewOnceWhenTheFileChanges) {
+  for (int most_changes : {1, 99}) {
+    int changes = 0;
+    auto id = begin([&](const std::string& path) -> Task<> {
+      if (changes == most_changes) co_return;
+      std::fstream(path, std::ios::in | std::ios::out) << "new";
+      fs::last_write_time(path, fs::file_time_type::clock::now() + std::chrono::hours(++changes));
+    });
+    EXPECT_EQ(finished(id).status, completed);
+    EXPECT_TRUE(read_text(there("file")) == read_text(here("file")));
+  }
 }
 
 TEST_F(TransferTest, GivesSimultaneousCopiesDifferentNames) {
