@@ -10,6 +10,7 @@ namespace vostel::sessions {
 namespace {
 
 using enum JobStatus;
+using testing::Pair;
 
 /// Returns every file and folder below a folder, with the files' content.
 std::map<std::string, std::string> tree(const fs::path& root) {
@@ -188,6 +189,46 @@ TEST_F(FolderTest, AsksOnlyOnceAboutAllFilesThatExist) {
   host->responds = true;
   settle();
   for (auto* name : {"quick", "slow"}) EXPECT_EQ(read_text(there(name)), "new");
+}
+
+/// A host's disk that takes names with other cases for the same.
+class CaselessDisk final : public LocalFiles {
+ public:
+  explicit CaselessDisk(std::string root) : root_(std::move(root)) {}
+
+  Task<FileResult<Attributes>> lstat(std::string path) override { return LocalFiles::lstat(stored(path)); }
+  Task<FileResult<void>> make_folder(std::string path, Attributes attributes) override {
+    return LocalFiles::make_folder(stored(path), attributes);
+  }
+  Task<FileResult<void>> remove_folder(std::string path) override {
+    return LocalFiles::remove_folder(stored(path));
+  }
+  Task<FileResult<void>> rename(std::string from, std::string to) override {
+    return LocalFiles::rename(from, stored(to));
+  }
+  Task<FileResult<void>> replace(std::string from, std::string to) override {
+    return LocalFiles::replace(from, stored(to));
+  }
+
+ private:
+  std::string stored(const std::string& path) const { return root_ + lower_case(path.substr(root_.size())); }
+  std::string root_;
+};
+
+TEST_F(FolderTest, KeepsFilesApartWhoseNamesDifferOnlyInCase) {
+  fs::create_directory(here("photos"));
+  for (auto name : {"1.JPG", "1.jpg", "1 (1).jpg"}) write_text(here("photos/") + name, name);
+  remote = std::make_shared<CaselessDisk>(there());
+  sessions["s"] = remote;
+  for (bool replaces : {false, true}) {
+    EXPECT_THAT(upload_folder("photos", "photos"), IsEmpty());
+    for (auto& job : queue.jobs("s"))
+      if (job.status == conflict) must(queue.resolve_batch(job.jobId, ConflictPolicy::overwrite));
+    settle();
+    EXPECT_THAT(tree(there("photos")), ElementsAre(Pair("1 (1).jpg", "1 (1).jpg"), Pair("1 (2).jpg", "1.jpg"),
+                                                   Pair("1.jpg", "1.JPG")))
+        << replaces;
+  }
 }
 
 TEST_F(FolderTest, GivesOnlyNewFoldersThePermissionsOfTheirSource) {
