@@ -129,6 +129,7 @@ test.concurrent("changes saved in a program are uploaded, unless the host's file
   await app.sees(/open\s+notes.txt\s+from 127.0.0.1\s+In program. Saved changes are uploaded./)
   await app.strike(keys.escape)
   await holds("one two")
+  server.drop() // the next save reconnects
   writeFileSync(notes, "somebody else’s")
   writeFileSync(goOn, "")
   await app.sees("1 conflict")

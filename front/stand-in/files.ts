@@ -216,7 +216,8 @@ export const files = (): Answers => {
     sftp_list_archive_contents: () => archive.map(({ path, isDir }) => ({ path, isDir })),
     sftp_open_with_external({ sessionId, remotePath, programPath }) {
       const localPath = `/tmp/${nameOf(remotePath)}`
-      copies.push({ watchId: crypto.randomUUID(), sessionId, remotePath, localPath, programPath })
+      const state = "same"
+      copies.push({ watchId: crypto.randomUUID(), sessionId, remotePath, localPath, programPath, state })
       return copies.at(-1)!
     },
     sftp_list_file_watchers: ({ sessionId }) => copies.filter((copy) => copy.sessionId === sessionId),

@@ -635,12 +635,15 @@ export interface Events {
   /** All jobs that changed within one frame, in their current state. */
   "sftp-jobs-changed": TransferJob[]
   /** A program has saved a copy. The page decides whether to upload it. */
-  "sftp://file-watcher-changed": CopySaved
+  "sftp://file-watcher-changed": WatchChange
   /** A copy stays on this computer because its last change hasn't reached the host, or because the user has
    *  saved other files beside it. Sent again after each unlock until the watch is stopped. */
   "sftp://file-watcher-kept": CopyKept
   /** A copy's program has ended. The payload is the watch's id. */
   "sftp://file-watcher-stopped": string
+  /** Something has happened to a copy, which may have another state now. While that is `away`, pages reconnect
+   *  to the host. */
+  "sftp://file-watcher-updated": WatchInfo
   /** Sent while a file is fetched for a program, unless that is done in a moment. */
   "sftp://opening-progress": OpeningProgress
   /** The spare window is in use from now on, and loads its tabs. */
@@ -1145,16 +1148,8 @@ export interface CopyKept {
   hasChanges: boolean
 }
 
-export interface CopySaved {
-  watchId: string
-  sessionId: string
-  localPath: PagePath
-  remotePath: PagePath
-  /** the host's file; differs from `remotePath` if a part of that is a link */
-  realPath: PagePath
-  /** by another program or user, as far as is known */
-  hostChanged: boolean
-}
+/** How an edited copy and its host's file differ. */
+export type CopyState = "same" | "changed" | "away" | "uploading" | "conflict" | "left"
 
 /** The title of an entry's copy: "Copy of web", "web (copy)", or unchanged. */
 export type CopyTitleStyle = "copyOf" | "copySuffix" | "keep"
@@ -3354,6 +3349,13 @@ export interface VaultGeneratedKeyPair {
   comment: string
 }
 
+export interface WatchChange {
+  watchId: string
+  sessionId: string
+  localPath: PagePath
+  remotePath: PagePath
+}
+
 /** A local copy of a host's file that is open in a program on this computer. */
 export interface WatchInfo {
   watchId: string
@@ -3361,6 +3363,7 @@ export interface WatchInfo {
   remotePath: PagePath
   localPath: PagePath
   programPath: PagePath
+  state: CopyState
 }
 
 export interface WebSocketEnd {

@@ -59,6 +59,15 @@ std::optional<UnsavedCopy> unsaved_in(const fs::path& folder, const Note& note) 
   return UnsavedCopy{copy, note.userId, note.remotePath.bytes, has_changes};
 }
 
+Task<FileResult<crypto::Digest>> content_on_host(Files& remote, std::string path,
+                                                 std::optional<uint64_t> size) {
+  auto file = CO_TRY(co_await remote.read(std::move(path), size));
+  Checksum checksum;
+  Bytes piece(128 * 1024);
+  while (size_t count = CO_TRY(co_await file->read(piece))) checksum.add(ByteView(piece).first(count));
+  co_return checksum.finish();
+}
+
 SftpError too_large(const std::string& path) {
   return {SftpError::Kind::invalid_input,
           fmt::format("{} is larger than {} MiB and cannot be opened this way.", path, largest_copy / MiB)};
@@ -120,14 +129,15 @@ Task<SftpResult<EditCopy>> fetch_edit_copy(std::shared_ptr<Files> remote, std::s
   auto open = [&]() -> Task<FileResult<std::unique_ptr<Source>>> {
     co_return std::make_unique<Fetched>(CO_TRY(co_await remote->read(copy.real_path, size)));
   };
-  auto put = co_await put_file(std::make_shared<LocalFiles>(),
-                               {.content = open,
-                                .size = size,
-                                .path = copy.path,
-                                .sibling = sibling_of(copy.path.native()),
-                                .permissions = 0600,
-                                .wait_for_disk = false},
-                               std::move(progress));
+  auto put =
+      co_await put_file(std::make_shared<LocalFiles>(),
+                        {.content = open,
+                         .size = size,
+                         .path = copy.path,
+                         .sibling = sibling_of(copy.path.native()),
+                         .permissions = 0600 | (permissions.value_or(0) & 0666),  // for uploads as a new file
+                         .wait_for_disk = false},
+                        std::move(progress));
   if (!put) {
     remove_edit_copy(copy.path);
     co_return std::unexpected(describe(std::move(put.error()), remote_path));
@@ -135,6 +145,15 @@ Task<SftpResult<EditCopy>> fetch_edit_copy(std::shared_ptr<Files> remote, std::s
   copy.content = *put;
   CO_TRY(write_note(copy));
   co_return copy;
+}
+
+Task<FileResult<HostFile>> look_at_host(std::shared_ptr<Files> remote, EditCopy copy) {
+  auto& last = copy.on_host;
+  auto found = CO_TRY(co_await remote->stat(copy.real_path));
+  bool is_same =
+      found.size == last.size && found.times && last.times && found.times->modified == last.times->modified;
+  if (is_same) co_return HostFile{found, copy.content};
+  co_return HostFile{found, CO_TRY(co_await content_on_host(*remote, copy.real_path, found.size))};
 }
 
 std::optional<crypto::Digest> checksum_of(const fs::path& file) {
@@ -149,19 +168,6 @@ std::optional<crypto::Digest> checksum_of(const fs::path& file) {
 
 SftpResult<void> write_note(const EditCopy& copy) {
   return write({copy.user_id, {copy.remote_path}, to_hex(copy.content)}, copy.path.parent_path());
-}
-
-SftpResult<EditCopy> duplicate_edit_copy(EditCopy copy) {
-  auto from = copy.path;
-  copy.path = from.parent_path().parent_path() / random_hex() / from.filename();
-  if (auto made = make_private_folder(copy.path.parent_path()); !made) return io_error(made.error().reason);
-  auto done = write_note(copy);  // before there is something to delete
-  std::error_code error;
-  if (done) fs::copy_file(from, copy.path, error);
-  if (error) done = io_error(error.message());
-  if (done) return copy;
-  remove_edit_copy(copy.path);
-  return std::unexpected(std::move(done.error()));
 }
 
 void remove_note(const fs::path& copy) {

@@ -16,7 +16,9 @@ struct EditCopy {
   std::string remote_path;  ///< as the user opened it
   std::string real_path;    ///< the target if `remote_path` is a link, else the same
   crypto::Digest content;   ///< the checksum of the host's file, as far as is known
-  Attributes on_host = {};  ///< the attributes of the host's file when it was fetched
+  Attributes on_host = {};  ///< the attributes of the host's file with this content; empty if unknown
+  bool has_rival = false;   ///< someone else has changed the host's file, as far as is known
+  bool as_root = false;     ///< opened with root's view of the host, so only root may upload it
 };
 
 /// Fetches a file of at most 512 MiB into a new folder. Runs on a file_strand().
@@ -24,11 +26,16 @@ Task<SftpResult<EditCopy>> fetch_edit_copy(std::shared_ptr<Files> remote, std::s
                                            fs::path folder, std::string user_id,
                                            std::shared_ptr<Progress> progress);
 
+struct HostFile {
+  Attributes attributes;
+  crypto::Digest content;
+};
+/// Looks at the file that a copy is from. Doesn't read it if it still has the known size and time.
+Task<FileResult<HostFile>> look_at_host(std::shared_ptr<Files> remote, EditCopy copy);
+
 // These functions block.
 std::optional<crypto::Digest> checksum_of(const fs::path& file);  ///< nothing when it can't be read
 SftpResult<void> write_note(const EditCopy& copy);
-/// Copies a copy with its changes into a folder of its own.
-SftpResult<EditCopy> duplicate_edit_copy(EditCopy copy);
 void remove_note(const fs::path& copy);  ///< leaves the copy to the user: vostel won't delete it
 /// Whether the user has saved something else beside the copy, such as an exported version.
 bool has_company(const fs::path& copy);

@@ -214,7 +214,7 @@ Task<> FileSession::disconnect() {
 FilesOf files_of(const Sessions& sessions) {
   return [&sessions](const std::string& id) -> std::shared_ptr<Files> {
     auto session = sessions.find<FileSession>(id);
-    return session ? session->files() : nullptr;
+    return session && session->is_connected() ? session->files() : nullptr;
   };
 }
 
@@ -359,7 +359,7 @@ void FileSessions::close() {
 Task<SftpResult<void>> FileSessions::end(std::string id, WatchedCopies& copies) {
   log.info("[SFTP] close_session: Closing SFTP session {}", id);
   if (auto session = find(id)) (*session)->stop_deleting();
-  co_await copies.end_session(id, files_of(sessions_)(id));
+  co_await copies.end_session(id);
   auto session = find(id);
   if (!session) {
     log.warn("[SFTP] close_session: Session {} not found", id);

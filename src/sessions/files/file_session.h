@@ -103,8 +103,8 @@ class FileSession final : public Session {
   rt::Abandonable lost_;
 };
 
-/// Returns a function that finds a session's files in their current view, or null if there is no such
-/// session.
+/// Returns a function that finds a session's files in their current view, or null unless the session is
+/// connected.
 FilesOf files_of(const Sessions& sessions);
 
 /// What the transfer queue needs of the other states.

@@ -135,9 +135,12 @@ Task<Result<WatchInfo>> sftp_open_with_external(const FileSessions& sessions, Wa
   constexpr std::string_view failure = "Failed to open with external program: ";
   auto session = sessions.find(sessionId);
   if (!session) co_return answer<WatchInfo>(failure, std::unexpected(std::move(session.error())));
-  co_return answer(
-      failure, co_await copies.open_with_external((*session)->files(), (*session)->root_access(), sessionId,
-                                                  std::move(remotePath.bytes), std::move(programPath.bytes)));
+  WatchedCopies::Opened file{.remote = (*session)->files(),
+                             .as_root = (*session)->root_access() != nullptr,
+                             .session_id = sessionId,
+                             .path = std::move(remotePath.bytes)};
+  co_return answer(failure,
+                   co_await copies.open_with_external(std::move(file), std::move(programPath.bytes)));
 }
 
 /// Stops fetching a file for a program. `sftp_open_with_external` then fails as cancelled.
@@ -160,9 +163,8 @@ Task<Result<void>> sftp_write_watched_file(WatchedCopies& copies, std::string wa
   co_return answer("Failed to write watched file: ", co_await copies.write(watchId, std::move(content)));
 }
 
-Task<> sftp_stop_file_watcher(const FileSessions& sessions, WatchedCopies& copies, std::string watchId) {
-  auto session = sessions.find(copies.session_of(watchId));
-  co_await copies.stop(std::move(watchId), session ? (*session)->files() : nullptr);
+Task<> sftp_stop_file_watcher(WatchedCopies& copies, std::string watchId) {
+  return copies.stop(std::move(watchId));
 }
 
 }  // namespace

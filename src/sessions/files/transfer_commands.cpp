@@ -40,7 +40,8 @@ Task<SftpResult<std::string>> enqueue(Parties parties, TransferDirection directi
   bool uploads = direction == TransferDirection::upload;
   if (!uploads) CO_TRY(reject_parent_traversal(here));
   auto session = CO_TRY(sessions.find(session_id));
-  bool as_root = session->root_access() || (uploads && copies.is_roots(session_id, here));
+  auto copy = uploads ? copies.find_edited(session_id, here, there) : std::nullopt;
+  bool as_root = session->root_access() || (copy && copy->as_root);
   SftpResult<std::optional<Attributes>> source;
   if (uploads) {
     auto local = std::make_shared<LocalFiles>();
@@ -52,6 +53,10 @@ Task<SftpResult<std::string>> enqueue(Parties parties, TransferDirection directi
         look_at_source(session->files(), there, "Use enqueue_directory_download for directories."));
   }
   if (!source) co_return std::unexpected(std::move(source.error()));
+  if (copy) {
+    there = copy->real_path;
+    if (!policy) policy = copy->has_rival ? ConflictPolicy::ask : ConflictPolicy::overwrite;
+  }
   co_return transfers.add(session_id, direction,
                           {.local_path = here, .remote_path = there, .source = *source, .as_root = as_root},
                           policy, std::move(batch));

@@ -102,10 +102,9 @@ void TransferQueue::enqueue(const SharedJob& job) {
   session.all.emplace(job->place, job);
   jobs_.emplace(job->record->jobId, job);
   log.info("[SFTP Queue] Job {} enqueued", job->record->jobId);
-  if (job->file.unsuitable)
-    set_status(job, JobStatus::failed, job->file.unsuitable);
-  else
-    session.queued.emplace(job->place, job);
+  if (job->file.unsuitable) return set_status(job, JobStatus::failed, job->file.unsuitable);
+  session.queued.emplace(job->place, job);
+  if (job->record->direction == TransferDirection::upload) upload_changed_(*job->record, nullptr);
 }
 
 // The user's actions
@@ -116,7 +115,8 @@ SftpResult<TransferQueue::SharedJob> TransferQueue::find(const std::string& job_
   return found->second;
 }
 
-void TransferQueue::set_status(const SharedJob& job, JobStatus status, std::optional<Error> error) {
+void TransferQueue::set_status(const SharedJob& job, JobStatus status, std::optional<Error> error,
+                               const Copied* copied) {
   auto& record = *job->record;
   auto& queued = sessions_[record.sessionId].queued;
   if (status == JobStatus::queued)
@@ -133,6 +133,7 @@ void TransferQueue::set_status(const SharedJob& job, JobStatus status, std::opti
     record.errorKind = error->kind;
   }
   events_.status(job->record);
+  if (record.direction == TransferDirection::upload) upload_changed_(record, copied);
 }
 
 /// Returns null if there is no such batch.
@@ -573,7 +574,6 @@ void TransferQueue::ended(const SharedJob& job, std::optional<TransferOutcome> o
   } else if (auto* met = std::get_if<InTheWay>(&*outcome); met && still_wanted) {
     ended_in_conflict(job, std::move(*met));
   } else if (still_wanted) {
-    if (record.direction == TransferDirection::upload) uploaded_(record, nullptr);
     set_status(job, JobStatus::completed);
     log.info("[SFTP Queue] Job {} skipped (conflict policy)", record.jobId);
   }
@@ -590,10 +590,9 @@ void TransferQueue::ended_by_cancelling(const SharedJob& job, const Run& run) {
 void TransferQueue::ended_well(const SharedJob& job, Copied copied) {
   auto& record = *job->record;
   bool uploads = record.direction == TransferDirection::upload;
-  if (uploads && copied.content) uploaded_(record, &copied);
-  (uploads ? record.remotePath : record.localPath).bytes = std::move(copied.target);
+  (uploads ? record.remotePath : record.localPath).bytes = copied.target;
   job->siblings.clear();
-  set_status(job, JobStatus::completed);
+  set_status(job, JobStatus::completed, {}, &copied);
   tidy_beside(*job);
   log.info("[SFTP Queue] {} job {} completed ({} bytes)", uploads ? "Upload" : "Download", record.jobId,
            record.transferredBytes);

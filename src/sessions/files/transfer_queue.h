@@ -50,10 +50,10 @@ class TransferQueue {
   };
   explicit TransferQueue(Surroundings surroundings);
 
-  /// Called when an upload has completed, with what the host has now, or with null if the user has skipped
-  /// it. What it uses must outlive the queue.
-  using Uploaded = std::function<void(const TransferJob&, const Copied*)>;
-  void watch_uploads(Uploaded uploaded) { uploaded_ = std::move(uploaded); }
+  /// Called with each new status of an upload, and with what the host has now once it has completed. One that
+  /// completes without that was skipped. What it uses must outlive the queue.
+  using UploadChanged = std::function<void(const TransferJob&, const Copied*)>;
+  void watch_uploads(UploadChanged changed) { upload_changed_ = std::move(changed); }
 
   /// Queues one file and returns the job's id.
   std::string add(std::string session_id, TransferDirection direction, QueuedFile file,
@@ -144,7 +144,8 @@ class TransferQueue {
   SharedJob make_job(std::string session_id, TransferDirection direction, QueuedFile file);
   void enqueue(const SharedJob& job);
   SftpResult<SharedJob> find(const std::string& job_id) const;
-  void set_status(const SharedJob& job, JobStatus status, std::optional<Error> error = {});
+  void set_status(const SharedJob& job, JobStatus status, std::optional<Error> error = {},
+                  const Copied* copied = nullptr);
   void resolve(const SharedJob& job, ConflictPolicy policy);
   Batch* find_batch(const std::string& batch_id);
   std::vector<SharedJob> jobs_of_batch(const TransferBatch& batch) const;
@@ -179,7 +180,7 @@ class TransferQueue {
   void tell_progress(const SharedJob& job);
 
   Surroundings surroundings_;
-  Uploaded uploaded_ = [](auto&, auto*) {};
+  UploadChanged upload_changed_ = [](auto&, auto*) {};
   JobEvents events_;
   std::shared_ptr<Files> local_ = std::make_shared<LocalFiles>();
   std::unordered_map<std::string, SharedJob> jobs_;

@@ -33,26 +33,37 @@ struct WatchedCopiesPage : testing::Test, test::TerminalPage {
     return backend.call("sftp_open_with_external",
                         {{"sessionId", session}, {"remotePath", remote}, {"programPath", program}});
   }
-  /// Sends a saved copy to its host, as the page does.
-  void upload(const json::value& saved, std::string_view policy = "overwrite") {
-    json::object wish{{"sessionId", session},
+  /// Sends a saved copy to its host, as the page does. If someone else has changed the file there, gives this
+  /// answer.
+  void upload(const json::value& saved, std::string_view answer = "") {
+    json::object wish{{"sessionId", saved.at("sessionId")},
                       {"localPath", saved.at("localPath")},
-                      {"remotePath", saved.at("realPath")},
-                      {"conflictPolicy", policy}};
+                      {"remotePath", saved.at("remotePath")}};
     std::string job(backend.call("sftp_enqueue_upload", wish).as_string());
-    json::value status;
-    do status = backend.next_payload("sftp-job-status-" + job);
-    while (status.at("status") == "running");
-    EXPECT_EQ(status.at("status"), "completed") << status;
+    for (json::string status; status != "completed" && !HasFailure();) {
+      status = backend.next_payload("sftp-job-status-" + job).at("status").as_string();
+      ASSERT_NE(status, "failed");
+      if (status != "conflict") continue;
+      ASSERT_NE(answer, "") << "Someone else has changed the file";
+      backend.call("sftp_resolve_conflict", {{"jobId", job}, {"policy", answer}});
+      answer = "";
+    }
+    EXPECT_EQ(answer, "") << "Nobody else has changed the file";
+  }
+  json::value next_save() { return backend.next_payload("sftp://file-watcher-changed"); }
+  /// Waits until the state of the only copy is this one.
+  void becomes(std::string_view state) {
+    auto now = [&] {
+      return backend.call("sftp_list_file_watchers", {{"sessionId", session}}).at(0).at("state").as_string();
+    };
+    while (now() != state && !HasFailure()) backend.next_event("sftp://file-watcher-updated");
   }
   void unlock() {
     backend.call("km_local_vault_unlock", {{"input", {{"userId", user_id}, {"password", ""}}}});
     backend.call("sftp_list_file_watchers",
                  {{"sessionId", session}});  // a vault's states are created when they are first used
   }
-  std::string changed() {
-    return std::string(backend.next_payload("sftp://file-watcher-changed").at("localPath").as_string());
-  }
+  std::string changed() { return std::string(next_save().at("localPath").as_string()); }
 };
 
 TEST_F(WatchedCopiesPage, ReportsEverySave) {
@@ -91,8 +102,7 @@ TEST_F(WatchedCopiesPage, DeletesCopiesWithoutUnsavedChanges) {
   write(remote, "old");
   auto info = open(program("echo new > \"$1\""));
   fs::path copy(std::string(info.at("localPath").as_string()));
-  changed();
-  write(remote, "new\n");  // as the page would upload it
+  upload(next_save());
   json::object of_session{{"sessionId", session}};
   EXPECT_EQ(backend.call("sftp_list_file_watchers", of_session).as_array().size(), 1);
   backend.call("sftp_close_session", of_session);
@@ -146,7 +156,7 @@ TEST_F(WatchedCopiesPage, KeepsOnlyUnsavedChangesWhenTheVaultIsLocked) {
   write(remote, "old");
   write(remote + ".conf", "old");
   open(program("echo new > \"$1\""));
-  auto saved = backend.next_payload("sftp://file-watcher-changed");
+  auto saved = next_save();
   upload(saved);
   EXPECT_EQ(read(remote), "new\n");
   remote += ".conf";
@@ -249,42 +259,57 @@ TEST_F(WatchedCopiesPage, OpensNothingOnceTheUserHasCancelled) {
 }
 
 TEST_F(WatchedCopiesPage, OpensTheHostsVersionOnceTheUserHasAnsweredAConflict) {
-  write(remote, "old");
-  fs::path copy(std::string(open(program("sleep 60")).at("localPath").as_string()));
-  auto save = [&](std::string_view text, std::string_view answer) {
-    write(copy, text);
-    auto saved = backend.next_payload("sftp://file-watcher-changed");
+  for (std::string_view answer : {"rename", "skip"}) {
+    write(remote, "old");
+    fs::path copy(std::string(open(program("sleep 60")).at("localPath").as_string()));
     write(remote, "someone else's");
-    upload(saved, answer);
-    open(program(""));
-    EXPECT_EQ(read(copy), "someone else's");
-  };
-  save("the user's", "rename");
-  EXPECT_EQ(read(server.home() / "notes: 1 (1).txt"), "the user's");
-  save("the user's next", "skip");
+    write(copy, answer);
+    upload(next_save(), answer);
+    EXPECT_EQ(read(std::string(open(program("")).at("localPath").as_string())), "someone else's");
+    EXPECT_EQ(read(copy), answer);
+  }
+  EXPECT_EQ(read(server.home() / "notes: 1 (1).txt"), "rename");
+  backend.call("sftp_close_session", {{"sessionId", session}});
   auto kept = backend.next_payload("sftp://file-watcher-kept");
-  EXPECT_EQ(kept.at("remotePath").as_string(), remote);
-  EXPECT_EQ(read(std::string(kept.at("localPath").as_string())), "the user's next");
+  EXPECT_EQ(read(std::string(kept.at("localPath").as_string())), "skip");
 }
 
-/// As on a full disk. What has no note would stay in clear text, as nobody deletes it later.
-TEST(EditCopies, LeaveNothingWhenTheyCantBeDuplicated) {
-  test::TempFolder folder;
-  fs::create_directory(folder / "first");
-  EXPECT_FALSE(sessions::duplicate_edit_copy({.path = folder / "first/gone"}));
-  EXPECT_THAT(paths_in(folder.path()), testing::ElementsAre(folder / "first"));
-}
-
-TEST_F(WatchedCopiesPage, SavesToTheNewFileOnceTheUserHasKeptBoth) {
+TEST_F(WatchedCopiesPage, AsksNoMoreOnceTheUserHasKeptBothVersions) {
   write(remote, "old");
   fs::path copy(std::string(open(program("sleep 60")).at("localPath").as_string()));
-  write(copy, "first");
-  auto saved = backend.next_payload("sftp://file-watcher-changed");
-  upload(saved, "rename");
-  write(copy, "second one");
-  saved = backend.next_payload("sftp://file-watcher-changed");
-  EXPECT_EQ(fs::path(std::string(saved.at("realPath").as_string())).filename(), "notes: 1 (1).txt");
-  EXPECT_FALSE(saved.at("hostChanged").as_bool());
+  write(remote, "someone else's");
+  for (std::string_view answer : {"skip", "rename", ""}) {
+    write(copy, "before " + std::string(answer));
+    upload(next_save(), answer);
+    becomes(answer == "skip" ? "left" : "same");
+  }
+  EXPECT_EQ(read(remote), "someone else's");
+  EXPECT_EQ(read(server.home() / "notes: 1 (1).txt"), "before ");
+}
+
+/// On a distant host, an upload takes so long that it may already have the next save.
+TEST_F(WatchedCopiesPage, UploadsSavesInQuickSuccession) {
+  write(remote, "old");
+  fs::path copy(std::string(open(program("sleep 60")).at("localPath").as_string()));
+  for (std::string text : {"1", "2", "3"}) {
+    write(copy, text + " first");
+    auto saved = next_save();
+    write(copy, text + " second");
+    upload(saved);
+    becomes("same");
+    EXPECT_EQ(read(remote), text + " second");
+  }
+}
+
+TEST_F(WatchedCopiesPage, CreatesADeletedFileAgainWithItsPermissions) {
+  write(remote, "old");
+  fs::permissions(remote, fs::perms(0644));
+  fs::path copy(std::string(open(program("sleep 60")).at("localPath").as_string()));
+  fs::remove(remote);
+  write(copy, "new");
+  upload(next_save());
+  EXPECT_EQ(read(remote), "new");
+  EXPECT_EQ(fs::status(remote).permissions(), fs::perms(0644));
 }
 
 TEST_F(WatchedCopiesPage, FetchesACopyAgainThatTheUserHasDeleted) {
@@ -309,10 +334,8 @@ TEST_F(WatchedCopiesPage, SavesThroughALink) {
   for (auto& [path, text] : {std::pair(link, "one"), std::pair(folder + "/file", "two")}) {
     remote = path;
     open(program(fmt::format("echo {} > \"$1\"", text)));
-    auto saved = backend.next_payload("sftp://file-watcher-changed");
+    auto saved = next_save();
     EXPECT_EQ(saved.at("remotePath").as_string(), path);
-    EXPECT_EQ(saved.at("realPath").as_string(), file.string());
-    EXPECT_FALSE(saved.at("hostChanged").as_bool());
     upload(saved);
     EXPECT_EQ(read(file), text + std::string("\n"));
   }
@@ -336,30 +359,17 @@ TEST_F(WatchedCopiesPage, KeepsOnlyCopiesThatAProgramHasOpened) {
   EXPECT_EQ(std::distance(fs::directory_iterator(copies), {}), 1);
 }
 
-TEST_F(WatchedCopiesPage, ReportsWhenSomeoneElseChangedTheHostsFile) {
-  write(remote, "old");
-  fs::path copy(std::string(open(program("sleep 60")).at("localPath").as_string()));
-  auto host_changed_before = [&](std::string_view save) {
-    write(copy, save);
-    return backend.next_payload("sftp://file-watcher-changed").at("hostChanged").as_bool();
-  };
-  EXPECT_FALSE(host_changed_before("first"));
-  write(remote, "first");  // as the page uploads it
-  EXPECT_FALSE(host_changed_before("second one"));
-  write(remote, "somebody else's");
-  EXPECT_TRUE(host_changed_before("third"));
-}
-
 TEST_F(WatchedCopiesPage, ReportsASaveOnceTheHostCanBeReached) {
   write(remote, "old");
   fs::path copy(std::string(open(program("sleep 60")).at("localPath").as_string()));
   server.drop_connections();
   write(copy, "new");
-  std::this_thread::sleep_for(1s);
+  becomes("away");
   auto again = backend.call("sftp_open_session", {{"input", {{"hostEntryId", "box"}}}});
-  auto saved = backend.next_payload("sftp://file-watcher-changed");
+  auto saved = next_save();
   EXPECT_EQ(saved.at("sessionId"), again.at("sessionId"));
-  EXPECT_FALSE(saved.at("hostChanged").as_bool());
+  upload(saved);
+  EXPECT_EQ(read(remote), "new");
 }
 
 TEST_F(WatchedCopiesPage, ReportsASaveOnceASilentHostResponds) {
@@ -369,7 +379,7 @@ TEST_F(WatchedCopiesPage, ReportsASaveOnceASilentHostResponds) {
   write(copy, "new");
   std::this_thread::sleep_for(12s);
   server.thaw();
-  EXPECT_FALSE(backend.next_payload("sftp://file-watcher-changed").at("hostChanged").as_bool());
+  upload(next_save());
 }
 
 TEST_F(WatchedCopiesPage, ExplainsWhyAFileCantBeOpened) {

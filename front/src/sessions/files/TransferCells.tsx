@@ -1,3 +1,4 @@
+import type { WatchedCopy } from "../../backend"
 import type { Action } from "../../ui/actions"
 import { RowButton } from "../../ui/List"
 import { nameOf, plainName } from "../../ui/paths"
@@ -13,6 +14,16 @@ interface TransferCellsProps {
   host: string
   actions: Action[]
 }
+
+const copyText = ({ state }: WatchedCopy, host: string) =>
+  ({
+    same: "Saved changes are uploaded.",
+    changed: "Your last changes aren’t uploaded yet.",
+    away: "Your last changes will be uploaded after reconnecting.",
+    uploading: "Uploading your changes…",
+    conflict: `It was also changed on ${host}.`,
+    left: `${host} has another version.`,
+  })[state]
 
 /** The columns of a line in the list of transfers. */
 export function TransferCells({ line: { state, row, asking, copy }, host, actions }: TransferCellsProps) {
@@ -35,7 +46,11 @@ export function TransferCells({ line: { state, row, asking, copy }, host, action
             : `${owner} already has an item with this name.`}
         </span>
       )}
-      {copy && <span className="wide">In {programName(copy.programPath)}. Saved changes are uploaded.</span>}
+      {copy && (
+        <span className="wide">
+          In {programName(copy.programPath)}. {copyText(copy, host)}
+        </span>
+      )}
       {row && <Amounts row={row} state={state} />}
       <span className="acts">
         {actions.map(({ label, act }) => (

@@ -1,8 +1,19 @@
 import { createElement } from "react"
 
-import { type FileEntry, type TransferJob, call, kindOf, on, thisWindow } from "../../backend"
+import {
+  type FileEntry,
+  type SessionTab,
+  type WatchedCopy,
+  call,
+  kindOf,
+  on,
+  thisWindow,
+} from "../../backend"
 import { withoutContext } from "../../ui/text"
 import { closeQuestion, openQuestion } from "../../ui/questions"
+import { failedToConnect } from "../../workspace/paneState"
+import { tabNow, useWorkspace } from "../../workspace/workspace"
+import { disconnectedPanes } from "../connecting/paneConnections"
 import { ChooseProgram, KeptCopy, programName } from "./ChooseProgram"
 import { loadCopies } from "./openCopies"
 
@@ -31,59 +42,27 @@ export async function openWith(sessionId: string, entry: FileEntry, why?: string
   })
 }
 
-/** An edited copy that is being uploaded. */
-interface Return {
-  jobId: string
-  /** Set if the file was saved again since. */
-  next?: Saved
-}
-interface Saved {
-  watchId: string
-  sessionId: string
-  localPath: string
-  realPath: string
-  hostChanged: boolean
+/** Reconnects to a host whose connection was lost before the changes to a file were uploaded. Tries only once: each save
+ *  could ask for the password again, and hosts shut out those who often fail to sign in. */
+function reconnect({ sessionId, state }: WatchedCopy) {
+  if (state !== "away") return
+  const isIts = (tab: SessionTab) =>
+    !failedToConnect(tab) && [tab.sftpSessionId, tab.metadata.fileSessionId].includes(sessionId)
+  const lost = disconnectedPanes(useWorkspace.getState())
+  lost.find(({ pane }) => isIts(tabNow(pane)!))?.connect()
 }
 
-/** By the ids of the copies' file watchers. */
-const returns = new Map<string, Return>()
-
-/** Uploads an edited copy, one save after another. If the file on the host has changed too, the upload waits as a
- *  conflict, like any other. */
-async function sendBack(saved: Saved) {
-  const { watchId, sessionId, localPath, realPath, hostChanged } = saved
-  const under = returns.get(watchId)
-  if (under) return void (under.next = saved)
-  const way: Return = { jobId: "" }
-  returns.set(watchId, way)
-  const conflictPolicy = hostChanged ? "ask" : "overwrite"
-  try {
-    way.jobId = await call("sftp_enqueue_upload", {
-      sessionId,
-      localPath,
-      remotePath: realPath,
-      conflictPolicy,
-    })
-  } catch {
-    returns.delete(watchId) // the session has ended; the back end then reports what happens to the copy
-  }
-}
-
-function hearEnds(jobs: TransferJob[]) {
-  for (const { jobId, status } of jobs)
-    for (const [watchId, way] of returns) {
-      if (way.jobId !== jobId || !["completed", "failed", "cancelled"].includes(status)) continue
-      returns.delete(watchId)
-      if (way.next) sendBack(way.next)
-    }
-}
-
-/** Uploads hosts' files whenever programs on this computer save them. Only the main window does so. */
+/** Uploads hosts' files whenever programs on this computer save them. Only the main window does so, but each window
+ *  reconnects its own panes. */
 export function followCopies() {
-  if (!thisWindow.isMain) return () => {}
+  const stopReconnecting = on("sftp://file-watcher-updated", reconnect)
+  if (!thisWindow.isMain) return stopReconnecting
   const stops = [
-    on("sftp://file-watcher-changed", sendBack),
-    on("sftp-jobs-changed", hearEnds),
+    stopReconnecting,
+    on("sftp://file-watcher-changed", ({ sessionId, localPath, remotePath }) => {
+      // Fails if the session has ended. The back end then reports what happens to the copy.
+      call("sftp_enqueue_upload", { sessionId, localPath, remotePath }).catch(() => {})
+    }),
     on("sftp://file-watcher-kept", ({ watchId, remotePath, localPath, hasChanges }) => {
       const id = `kept-${localPath}`
       const close = () => {

@@ -25,7 +25,9 @@ export function linesOf({ rows, asking }: Tally, copies: readonly WatchedCopy[])
   const asks = [...asking].map(([id, asking]): Line => ({ id, state: "asks", asking }))
   const others = [...rows.values()].filter(({ id }) => !asking.has(id))
   const lines = others.map((row): Line => ({ id: row.id, state: row.load.state, row }))
-  const open = copies.map((copy): Line => ({ id: copy.watchId, state: "open", copy }))
+  const open = copies.map((copy): Line => {
+    return { id: copy.watchId, state: copy.state === "same" ? "open" : "unsaved", copy }
+  })
   return [...asks, ...open, ...lines.sort((a, b) => order.indexOf(a.state) - order.indexOf(b.state))]
 }
 
