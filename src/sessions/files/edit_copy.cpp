@@ -101,6 +101,16 @@ SftpError describe(PutError error, const std::string& remote_path) {
 
 }  // namespace
 
+Task<FileResult<Attributes>> find_real_file(std::shared_ptr<Files> remote, std::string& path) {
+  // Root follows no links to folders when the file is saved.
+  if (auto folder = co_await remote->real_path(path.substr(0, name_begins(path))))
+    path = child_path(*folder, name_of(path));
+  auto found = co_await remote->lstat(path);
+  if (!found || !found->is_symlink()) co_return found;
+  if (auto real = co_await remote->real_path(path)) path = std::move(*real);
+  co_return co_await remote->stat(path);
+}
+
 Task<SftpResult<EditCopy>> fetch_edit_copy(std::shared_ptr<Files> remote, std::string remote_path,
                                            fs::path folder, std::string user_id,
                                            std::shared_ptr<Progress> progress) {
@@ -108,15 +118,7 @@ Task<SftpResult<EditCopy>> fetch_edit_copy(std::shared_ptr<Files> remote, std::s
                 .user_id = std::move(user_id),
                 .remote_path = remote_path,
                 .real_path = remote_path};
-  // Root follows no links to folders when the file is saved.
-  if (auto folder = co_await remote->real_path(remote_path.substr(0, name_begins(remote_path))))
-    copy.real_path = child_path(*folder, name_of(remote_path));
-  auto found = co_await remote->lstat(copy.real_path);
-  if (found && found->is_symlink()) {
-    if (auto real = co_await remote->real_path(copy.real_path)) copy.real_path = std::move(*real);
-    found = co_await remote->stat(copy.real_path);
-  }
-  if (found) copy.on_host = *found;
+  if (auto found = co_await find_real_file(remote, copy.real_path)) copy.on_host = *found;
   auto& [size, owner, permissions, times] = copy.on_host;
   if (permissions && !copy.on_host.is_regular()) co_return invalid_input(std::string(not_a_file));
   if (size > largest_copy) co_return std::unexpected(too_large(remote_path));

@@ -26,6 +26,9 @@ Task<SftpResult<EditCopy>> fetch_edit_copy(std::shared_ptr<Files> remote, std::s
                                            fs::path folder, std::string user_id,
                                            std::shared_ptr<Progress> progress);
 
+/// Follows the links in a file's path, so that saving to it replaces the file. Returns the file's attributes.
+Task<FileResult<Attributes>> find_real_file(std::shared_ptr<Files> remote, std::string& path);
+
 struct HostFile {
   Attributes attributes;
   crypto::Digest content;

@@ -337,16 +337,17 @@ SftpResult<std::shared_ptr<FileSession>> FileSessions::find(const std::string& i
   return not_found("SFTP session " + id);
 }
 
-std::vector<std::string> FileSessions::lost_like(const std::string& id) const {
-  std::vector<std::string> lost;
+std::vector<std::string> FileSessions::like(const std::string& id, bool only_lost) const {
+  std::vector<std::string> found;
   auto session = sessions_.find<FileSession>(id);
-  if (!session) return lost;
+  if (!session) return found;
   auto host = [](const FileSession& session) {
     return std::tie(session.connection()->input().hostEntryId, session.connection()->server());
   };
   for (auto& other : sessions_.all<FileSession>())
-    if (!other->is_connected() && host(*other) == host(*session)) lost.push_back(other->state().sessionId);
-  return lost;
+    if (!(only_lost && other->is_connected()) && host(*other) == host(*session))
+      found.push_back(other->state().sessionId);
+  return found;
 }
 
 void FileSessions::close() {

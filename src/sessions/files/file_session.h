@@ -154,8 +154,9 @@ class FileSessions {
                                           SftpOpenSessionInput input);
 
   SftpResult<std::shared_ptr<FileSession>> find(const std::string& id) const;
-  /// Returns the ids of the sessions with the same host, host key and user that have lost their connection.
-  std::vector<std::string> lost_like(const std::string& id) const;
+  /// Returns the ids of the sessions with the same host, host key and user, or of those that have lost their
+  /// connection.
+  std::vector<std::string> like(const std::string& id, bool only_lost) const;
   size_t count() const { return sessions_.all<FileSession>().size(); }
 
   /// Ends a session, its transfers and the local copies of its files.

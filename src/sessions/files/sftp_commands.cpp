@@ -15,7 +15,7 @@ namespace {
 /// Continues the transfers and open copies of lost sessions on the same host in a new session.
 void take_over_lost(const FileSessions& files, TransferQueue& transfers, WatchedCopies& copies,
                     const std::string& session) {
-  for (auto& lost : files.lost_like(session)) {
+  for (auto& lost : files.like(session, true)) {
     transfers.take_over(lost, session);
     copies.take_over(lost, session);
   }
@@ -105,11 +105,12 @@ Task<Result<void>> sftp_create_file(const FileSessions& sessions, std::string se
   });
 }
 
-Task<Result<void>> sftp_rename(const FileSessions& sessions, std::string sessionId, PagePath from,
-                               PagePath to) {
-  return answer_with(sessions, std::move(sessionId), "Failed to rename: ", [from, to](auto files) {
+Task<Result<void>> sftp_rename(const FileSessions& sessions, WatchedCopies& copies, std::string sessionId,
+                               PagePath from, PagePath to) {
+  auto rename = answer_with(sessions, sessionId, "Failed to rename: ", [from, to](auto files) {
     return rename_entry(files, from.bytes, to.bytes);
   });
+  return copies.follow_rename(sessions.like(sessionId, false), from.bytes, to.bytes, std::move(rename));
 }
 
 /// Reads text of at most 5 MiB.

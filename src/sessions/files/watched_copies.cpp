@@ -64,7 +64,11 @@ Task<std::optional<crypto::Digest>> content_of(fs::path file) {
 
 WatchedCopies::WatchedCopies(account::Scope& scope, const bridge::Events& events, TransferQueue& transfers,
                              FilesOf files_of, fs::path folder)
-    : scope_(scope), events_(events), files_of_(std::move(files_of)), folder_(std::move(folder)) {
+    : scope_(scope),
+      events_(events),
+      transfers_(transfers),
+      files_of_(std::move(files_of)),
+      folder_(std::move(folder)) {
   transfers.watch_uploads(std::bind_front(&WatchedCopies::note_upload, this));
   auto* user = scope_.user_id();
   scope_.spawn(look_through(user ? *user : ""));
@@ -230,14 +234,14 @@ Task<> WatchedCopies::follow(SharedCopy copy, FolderWatch folder) {
 /// changed the host's file.
 Task<> WatchedCopies::ask_for_upload(SharedCopy copy) {
   auto& file = copy->file;
+  auto path = file.real_path;
   auto remote = files_of_(copy->info.sessionId);
   if (!remote) co_return decide(*copy);
   // Without a limit of its own: a large file takes long to compare, and a silent host may still respond.
   auto there = co_await rt::on(file_strand(), look_at_host(std::move(remote), file));
-  if (!there && !there.error().is_answer()) {
-    co_await rt::sleep_for(between_attempts);
-    co_return decide(*copy);
-  }
+  bool is_answer = there || there.error().is_answer();
+  if (!is_answer) co_await rt::sleep_for(between_attempts);
+  if (!is_answer || path != file.real_path) co_return decide(*copy);  // the file was renamed meanwhile
   file.has_rival = !there || (there->content != file.content && there->content != copy->asked &&
                               there->content != copy->here);
   if (!file.has_rival) {
@@ -271,6 +275,32 @@ void WatchedCopies::note_upload(const TransferJob& job, const Copied* copied) {
     }
     decide(*copy);
   }
+}
+
+Task<Result<void>> WatchedCopies::follow_rename(std::vector<std::string> sessions, std::string from,
+                                                std::string to, Task<Result<void>> rename) {
+  std::vector<SharedCopy> moving;
+  for (auto& [id, copy] : copies_)
+    if (std::ranges::find(sessions, copy->info.sessionId) != sessions.end() &&
+        (copy->info.remotePath.bytes + "/").starts_with(from + "/"))
+      moving.push_back(copy);
+  // An upload that is under way would create the file again under its old name.
+  for (auto& copy : moving) {
+    if (copy->is_uploading()) (void)transfers_.cancel(copy->job);
+    while (copy->is_uploading() && !copy->stop.cancelled()) co_await rt::sleep_for(between_reports);
+  }
+  auto renamed = co_await std::move(rename);
+  for (auto& copy : moving) {
+    if (renamed) {
+      auto path = copy->info.remotePath.bytes.replace(0, from.size(), to);
+      if (auto remote = files_of_(copy->info.sessionId))
+        (void)co_await rt::on(file_strand(), find_real_file(std::move(remote), path));
+      copy->file.real_path = path;
+    }
+    copy->asked.reset();
+    decide(*copy);
+  }
+  co_return renamed;
 }
 
 std::vector<WatchInfo> WatchedCopies::of_session(const std::string& session_id) const {

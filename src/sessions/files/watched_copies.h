@@ -73,6 +73,11 @@ class WatchedCopies {
   /// Replaces the content of a copy without reporting a change. Ignores an unknown id.
   Task<SftpResult<void>> write(std::string watch_id, std::string content);
 
+  /// Carries out `rename`, which renames a file or folder on the host of these sessions. Copies of files
+  /// there are uploaded to their new paths from then on.
+  Task<Result<void>> follow_rename(std::vector<std::string> sessions, std::string from, std::string to,
+                                   Task<Result<void>> rename);
+
   /// Ends one watch, or all of a session, and deletes the copies unless they have unsaved changes.
   Task<> stop(std::string watch_id);
   Task<> end_session(std::string session_id);
@@ -125,6 +130,7 @@ class WatchedCopies {
 
   account::Scope& scope_;
   const bridge::Events& events_;
+  TransferQueue& transfers_;
   FilesOf files_of_;
   fs::path folder_;
   std::map<std::string, SharedCopy> copies_;  ///< by watch id, including those whose program has ended

@@ -301,6 +301,36 @@ TEST_F(WatchedCopiesPage, UploadsSavesInQuickSuccession) {
   }
 }
 
+TEST_F(WatchedCopiesPage, FollowsFilesThatAreRenamed) {
+  auto folder = server.home() / "folder", moved = server.home() / "moved";
+  fs::create_directory(folder);
+  remote = folder / "a";
+  write(remote, "old");
+  fs::permissions(remote, fs::perms(0640));
+  fs::path copy(std::string(open(program("sleep 60")).at("localPath").as_string()));
+  auto rename = [&](const fs::path& from, const fs::path& to) {
+    backend.call("sftp_rename", {{"sessionId", session}, {"from", from.string()}, {"to", to.string()}});
+  };
+  rename(remote, folder / "b");
+  write(copy, "one");
+  upload(next_save());
+  EXPECT_EQ(read(folder / "b"), "one");
+
+  // An upload that waits for the user's answer begins anew.
+  write(folder / "b", "someone else's");
+  write(copy, "two");
+  backend.call(
+      "sftp_enqueue_upload",
+      {{"sessionId", session}, {"localPath", copy.string()}, {"remotePath", next_save().at("remotePath")}});
+  becomes("conflict");
+  rename(folder, moved);
+  upload(next_save(), "overwrite");
+  EXPECT_EQ(read(moved / "b"), "two");
+  EXPECT_EQ(fs::status(moved / "b").permissions(), fs::perms(0640));
+  EXPECT_EQ(paths_in(moved), std::vector{moved / "b"});
+  EXPECT_FALSE(fs::exists(folder));
+}
+
 TEST_F(WatchedCopiesPage, CreatesADeletedFileAgainWithItsPermissions) {
   write(remote, "old");
   fs::permissions(remote, fs::perms(0644));
