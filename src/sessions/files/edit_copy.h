@@ -8,8 +8,8 @@
 namespace vostel::sessions {
 
 /// A local copy of a host's file, for programs that can only open local files. Its path is
-/// FOLDER/SESSION/KEY/NAME, and only the user can read it. A hidden note beside it has the checksum of the
-/// host's file: even after a crash it shows whether the copy has unsaved changes or can be deleted.
+/// FOLDER/SESSION/HOST-KEY/NAME, and only the user can read it. A hidden note beside it has the checksum of
+/// the host's file: even after a crash it shows whether the copy has unsaved changes or can be deleted.
 struct EditCopy {
   fs::path path;
   std::string user_id;      ///< the account whose vault has the host

@@ -130,15 +130,18 @@ Task<Result<void>> sftp_write_file(const FileSessions& sessions, std::string ses
 // Programs on this computer
 
 /// Opens a local copy in a program. The back end never uploads it: see "sftp://file-watcher-changed".
-Task<Result<WatchInfo>> sftp_open_with_external(const FileSessions& sessions, WatchedCopies& copies,
+Task<Result<WatchInfo>> sftp_open_with_external(const FileSessions& sessions,
+                                                const vault::HostManagerState& hosts, WatchedCopies& copies,
                                                 std::string sessionId, PagePath remotePath,
                                                 PagePath programPath) {
   constexpr std::string_view failure = "Failed to open with external program: ";
   auto session = sessions.find(sessionId);
   if (!session) co_return answer<WatchInfo>(failure, std::unexpected(std::move(session.error())));
+  auto host = hosts.find((*session)->connection()->input().hostEntryId);
   WatchedCopies::Opened file{.remote = (*session)->files(),
                              .as_root = (*session)->root_access() != nullptr,
                              .session_id = sessionId,
+                             .host_name = host ? host->name : (*session)->state().hostname,
                              .path = std::move(remotePath.bytes)};
   co_return answer(failure,
                    co_await copies.open_with_external(std::move(file), std::move(programPath.bytes)));

@@ -3,6 +3,7 @@
 #include "base/log.h"
 #include "base/random.h"
 #include "rt/file_threads.h"
+#include "sessions/files/names.h"
 
 namespace vostel::sessions {
 namespace {
@@ -108,11 +109,13 @@ void WatchedCopies::stop_opening(const std::string& session_id, const std::strin
 
 /// Fetches a copy, and removes it again if it was stopped or the account has changed meanwhile.
 Task<SftpResult<EditCopy>> WatchedCopies::fetch(const Opened& file, rt::Cancel stop) {
-  auto& [remote, as_root, session_id, remote_path] = file;
+  auto& [remote, as_root, session_id, host_name, remote_path] = file;
   if (session_id.empty() || session_id.find_first_of("\\/.") != session_id.npos)
     co_return invalid_input("Invalid SFTP session id");  // it is used as a folder name
   auto* user = scope_.user_id();
-  auto folder = folder_ / session_id / random_hex();
+  // Programs show the folder's name to tell files with the same name apart.
+  std::string host(cut_name(make_local_file_name(host_name), longest_name / 2));
+  auto folder = folder_ / session_id / random_hex(host + "-");
   auto progress = std::make_shared<Progress>();
   auto report = [&]() -> Task<> {
     for (;; events_.emit(opening_progressed(), {session_id, {remote_path}, progress->copied}))

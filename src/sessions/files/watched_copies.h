@@ -55,7 +55,7 @@ class WatchedCopies {
   struct Opened {
     std::shared_ptr<Files> remote;
     bool as_root;  ///< whether `remote` is root's view
-    std::string session_id, path;
+    std::string session_id, host_name, path;
   };
   /// Fetches a remote file and opens the copy in a program. If the file is already open, its copy is used
   /// again, with the user's changes, unless the user has chosen to leave the host's version there.

@@ -342,6 +342,13 @@ TEST_F(WatchedCopiesPage, CreatesADeletedFileAgainWithItsPermissions) {
   EXPECT_EQ(fs::status(remote).permissions(), fs::perms(0644));
 }
 
+/// Programs show the folder's name beside the file's.
+TEST_F(WatchedCopiesPage, NamesTheHostInThePath) {
+  write(remote, "text");
+  fs::path copy(std::string(open(program("")).at("localPath").as_string()));
+  EXPECT_TRUE(copy.parent_path().filename().native().starts_with("box-"));
+}
+
 TEST_F(WatchedCopiesPage, FetchesACopyAgainThatTheUserHasDeleted) {
   write(remote, "text");
   fs::path copy(std::string(open(program("sleep 60")).at("localPath").as_string()));
