@@ -27,7 +27,11 @@ Result<Program> Program::launch_external_program(const std::string& program, con
   ::flock(folder, LOCK_SH);
   posix_spawn_file_actions_t actions;
   posix_spawn_file_actions_init(&actions);
-  if (folder >= 0) posix_spawn_file_actions_adddup2(&actions, folder, folder);  // stays open in the program
+  // The program gets only the locked folder. With vostel's sockets, it would keep servers waiting for a
+  // vostel that was killed.
+  int first_unused = STDERR_FILENO + 1;
+  if (folder >= 0) posix_spawn_file_actions_adddup2(&actions, folder, first_unused++);
+  posix_spawn_file_actions_addclosefrom_np(&actions, first_unused);
   char* arguments[] = {const_cast<char*>(program.c_str()), const_cast<char*>(file.c_str()), nullptr};
   pid_t process = 0;
   int error = posix_spawnp(&process, program.c_str(), &actions, &attributes, arguments,

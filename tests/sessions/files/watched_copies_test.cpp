@@ -349,6 +349,14 @@ TEST_F(WatchedCopiesPage, NamesTheHostInThePath) {
   EXPECT_TRUE(copy.parent_path().filename().native().starts_with("box-"));
 }
 
+/// Otherwise, servers would wait for a killed vostel until the program ends.
+TEST_F(WatchedCopiesPage, KeepsConnectionsFromPrograms) {
+  write(remote, "text");
+  open(program("exec > \"$1\"; for f in /proc/$$/fd/*; do [ ${f##*/} -lt 3 ] || readlink $f; done"));
+  EXPECT_THAT(read(std::string(next_save().at("localPath").as_string())),
+              testing::Not(testing::HasSubstr("socket")));
+}
+
 TEST_F(WatchedCopiesPage, FetchesACopyAgainThatTheUserHasDeleted) {
   write(remote, "text");
   fs::path copy(std::string(open(program("sleep 60")).at("localPath").as_string()));
