@@ -11,6 +11,7 @@ import { nameOf, plainName } from "../../ui/paths"
 import { askAbout } from "../../workspace/askAbout"
 import { changeTab, panesHere, storeByPane, tabNow, useWorkspace } from "../../workspace/workspace"
 import { followConnections } from "../connecting/paneConnections"
+import { inTurn } from "../files/renamed"
 import { askForRoot } from "../files/root"
 import { releaseFiles } from "../files/sessions"
 import { Version } from "../files/Version"
@@ -231,14 +232,17 @@ async function saveNow(pane: string) {
 
 async function write(pane: string) {
   const editor = editorOn(pane)
-  const file = fileNow(pane)
+  const { content } = editor
   const { doc } = editor.view.state
-  await file.write(editor.content)
-  const found = await file.stat().catch(() => null)
-  if (editors.get(pane) !== editor) return
-  editor.server = file.server
-  editor.wasSaved(doc, found)
-  say("Saved")
+  await inTurn([pane], async () => {
+    const file = fileNow(pane) // only now: the file may have been renamed
+    await file.write(content)
+    const found = await file.stat().catch(() => null)
+    if (editors.get(pane) !== editor) return
+    editor.server = file.server
+    editor.wasSaved(doc, found)
+    say("Saved")
+  })
 }
 
 const questionOf = (pane: string) => `save-${pane}`

@@ -6,7 +6,7 @@ import { followWorkspace, openTab, tabNow, useWorkspace } from "../../workspace/
 import { editorOf, localEditorOf } from "../editor/editorOf"
 import { followTitles } from "../editor/titles"
 import type { FileSystem } from "./fileSystems"
-import { followedByEditors } from "./renamed"
+import { followedByEditors, inTurn } from "./renamed"
 
 test("editors follow their files when these or the folders around them are renamed", async () => {
   const stops = [followWorkspace(), followTitles()]
@@ -43,5 +43,20 @@ test("editors follow their files when these or the folders around them are renam
       "a.conf: /srv/shop/a.conf",
       "mine: /srv/shop/mine",
     ])
+
+  // Saves and renames of the same file wait for each other.
+  const order: string[] = []
+  const save = (name: string) =>
+    inTurn([ids[0]!], async () => {
+      order.push(`${name} begins at ${tabNow(ids[0]!)!.metadata.remotePath}`)
+      await new Promise((resolve) => setTimeout(resolve, 50))
+      order.push(`${name} ends`)
+    })
+  await Promise.all([save("one"), there.rename("/srv/b.conf", "/srv/c.conf"), save("two")])
+  expect(order).toEqual(["one begins at /srv/b.conf", "one ends", "two begins at /srv/c.conf", "two ends"])
+  const saving = save("three")
+  await there.rename("/srv/other", "/srv/another")
+  expect(order.at(-1)).toBe("three begins at /srv/c.conf")
+  await saving
   stops.forEach((stop) => stop())
 })
