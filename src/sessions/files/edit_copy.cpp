@@ -131,15 +131,14 @@ Task<SftpResult<EditCopy>> fetch_edit_copy(std::shared_ptr<Files> remote, std::s
   auto open = [&]() -> Task<FileResult<std::unique_ptr<Source>>> {
     co_return std::make_unique<Fetched>(CO_TRY(co_await remote->read(copy.real_path, size)));
   };
-  auto put =
-      co_await put_file(std::make_shared<LocalFiles>(),
-                        {.content = open,
-                         .size = size,
-                         .path = copy.path,
-                         .sibling = sibling_of(copy.path.native()),
-                         .permissions = 0600 | (permissions.value_or(0) & 0666),  // for uploads as a new file
-                         .wait_for_disk = false},
-                        std::move(progress));
+  auto put = co_await put_file(
+      std::make_shared<LocalFiles>(),
+      {.content = open,
+       .size = size,
+       .path = copy.path,
+       .sibling = sibling_of(copy.path.native()),
+       .permissions = 0600 | (permissions.value_or(0) & 0666)},  // for uploads as a new file
+      std::move(progress));
   if (!put) {
     remove_edit_copy(copy.path);
     co_return std::unexpected(describe(std::move(put.error()), remote_path));
