@@ -109,7 +109,7 @@ Task<Result<FileReader, Failure>> Client::open_reader(std::string path, std::opt
 Task<Result<FileWriter, Failure>> Client::open_writer(std::string path, Write how, Attributes attributes) {
   static constexpr uint32_t flags[] = {
       flag_write | flag_create | flag_truncate,
-      flag_read | flag_write | flag_create | flag_exclusive,
+      flag_read | flag_write | flag_create | flag_truncate | flag_exclusive,
       flag_write | flag_create | flag_append,
       flag_write,
   };
