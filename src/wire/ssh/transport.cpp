@@ -12,6 +12,9 @@ using namespace std::chrono_literals;
 constexpr size_t most_waiting = 256 * 1024;
 /// The connection ends when this much is queued: the server causes responses but doesn't read them.
 constexpr size_t most_unread = 1024 * 1024;
+/// The same for messages that the server sends during a key exchange. Enough for the windows of many
+/// channels.
+constexpr size_t most_early = 64 * 1024 * 1024;
 /// A connection that is idle for this long frees its buffers.
 constexpr auto rest = 1s;
 
@@ -115,6 +118,16 @@ Result<ByteView> Transport::State::next() {
   for (;;) {
     if (ended_) return std::unexpected(*ended_);
     if (!server_init_.empty()) return ByteView();
+    if (early_read_ < early_.size()) {
+      BlobReader in(ByteView(early_).subspan(early_read_));
+      ByteView message = in.string();
+      early_read_ = early_.size() - in.left();
+      return message;
+    }
+    if (!early_.empty()) {
+      early_ = {};
+      early_read_ = 0;
+    }
     auto message = reader_.next();
     if (!message) return end(std::move(message).error());
     if (!*message) return ByteView();
@@ -159,8 +172,14 @@ Task<Result<ByteView>> Transport::State::receive_own(std::optional<uint8_t> expe
     if (expected ? number == *expected : number > new_keys_number && number <= last_key_exchange_number)
       co_return *message;
     if (number == Disconnect::number) co_return std::unexpected(disconnected(*message));
+    bool is_first = keys_made_ == Clock::time_point();
+    if (!is_first && number > last_key_exchange_number) {
+      BlobWriter(early_).string(*message);
+      if (number == SignInSuccess::number) signed_in();
+      if (early_.size() <= most_early) continue;
+    }
     bool meaningless = number == ignore_number || number == debug_number || number == Unimplemented::number;
-    if (!meaningless || (strict_ && keys_made_ == Clock::time_point()))
+    if (!meaningless || (strict_ && is_first))
       co_return fail(Error::Kind::protocol,
                      fmt::format("The server sent message {} during a key exchange", number));
   }

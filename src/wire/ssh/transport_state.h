@@ -81,8 +81,9 @@ class Transport::State : public std::enable_shared_from_this<State> {
     ssh::write(out, message);
     send_own(bytes);
   }
-  /// Waits for the key exchange message with this number, or for any of them. Only messages without effect
-  /// may arrive before it.
+  /// Waits for the key exchange message with this number, or for any of them. Before it, only messages
+  /// without effect may arrive, and in later exchanges what the server sends until it has our half: next()
+  /// returns that after the exchange.
   Task<Result<ByteView>> receive_own(std::optional<uint8_t> number);
   Error disconnected(ByteView message) const;
   void learn_extensions(ByteView message);
@@ -119,6 +120,8 @@ class Transport::State : public std::enable_shared_from_this<State> {
   Bytes own_init_;     ///< set from our first message of a key exchange to our last
   Bytes server_init_;  ///< set from the server's first message of a key exchange to its last
   Bytes held_;         ///< messages that wait for new keys, each as a string
+  Bytes early_;        ///< messages that arrived during a key exchange, each as a string
+  size_t early_read_ = 0;
   Clock::time_point keys_asked_for_;
   Clock::time_point keys_made_;  ///< unset until the first key exchange is complete
   bool strict_ = false;

@@ -180,6 +180,23 @@ TEST(Transport, HoldsMessagesBackDuringAKeyExchange) {
   EXPECT_TRUE(result) << result.error().with_causes();
 }
 
+TEST(Transport, ReturnsWhatTheServerSendsDuringALaterKeyExchange) {
+  auto script = [](ScriptedServer& server) -> Task<> {
+    co_await server.open();
+    co_await server.send_init();
+    co_await server.send(Bytes{91, 1});
+    server.before_new_keys = {91, 2};
+    co_await server.exchange_keys();
+    co_await server.send(Bytes{91, 3});
+  };
+  auto result = converse(script, [](Transport& transport) -> Task<Result<>> {
+    for (uint8_t i = 1; i <= 3; ++i)
+      EXPECT_EQ(to_bytes(CO_TRY(co_await transport.receive())), (Bytes{91, i}));
+    co_return Result<>();
+  });
+  EXPECT_TRUE(result) << result.error().with_causes();
+}
+
 TEST(Transport, CompressesOnceEvenIfTheServerConfirmsTheSignInTwice) {
   auto script = [](ScriptedServer& server) -> Task<> {
     co_await server.open();
@@ -259,9 +276,10 @@ const Fault faults[] = {
        co_await server.send_damaged(Bytes(100, 90));
      },
      Error::Kind::protocol},
-    {"sends data while keys are exchanged",
+    {"sends data while the first keys are exchanged",
      [](ScriptedServer& server) -> Task<> {
-       co_await server.open();
+       server.strict = false;
+       co_await server.greet();
        co_await server.send_init();
        co_await server.send(Bytes(100, 94));
      },
