@@ -113,6 +113,12 @@ Task<SftpResult<void>> change_permissions(std::shared_ptr<Files> files, std::str
 
 Task<SftpResult<void>> delete_entry(std::shared_ptr<Files> files, std::string path) {
   CO_TRY(check_deletable(path));
+  // Everything but a folder can go at once. Some servers describe a link by its target, whose content would
+  // be deleted if this asked them first whether the path is a folder.
+  if (co_await files->remove(path)) {
+    log.debug("[SFTP] delete: Successfully removed file {}", path);
+    co_return SftpResult<void>();
+  }
   auto found = CO_TRY(tell("delete", "Failed to get metadata: ", co_await files->lstat(path)));
   co_return co_await (found.is_directory() ? remove_tree : remove_file)(*files, std::move(path));
 }
