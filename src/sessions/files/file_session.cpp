@@ -84,6 +84,8 @@ Task<Result<FileSession::Parts, StartError>> start_sftp(std::shared_ptr<connect:
                      is_refused ? Error{"The host offers no SFTP"} : Error(asked.error()));
   }
   log.debug("[SFTP] finish_connect_sftp: SFTP subsystem requested");
+  // Erlang's server gives the third open file the handle of the second.
+  if (connection->ssh().server_identification().contains("Erlang")) options.most_handles = 2;
   auto client = co_await wire::sftp::Client::start(std::move(*channel), std::move(options));
   if (!client) {
     auto why = connect::why_no_sftp(client.error());
@@ -117,7 +119,8 @@ Task<Result<std::string>> ask_host(std::shared_ptr<connect::Connection> connecti
 Task<FileSession::Parts> look_around(FileSession::Parts parts, bool beside_terminal) {
   std::string script = "id -u\n";
   if (beside_terminal) script += find_folder;
-  auto answer = co_await ask_host(parts.connection, std::move(script));
+  auto answer = parts.connection->is_tolerant() ? co_await ask_host(parts.connection, std::move(script))
+                                                : fail("it might end the session");
   if (!answer)
     log.warn(
         "[SFTP] open_session_from_host_entry: Failed to detect initial privilege mode, falling back to "

@@ -86,6 +86,7 @@ Task<Result<std::shared_ptr<Client>, Failure>> Client::start(std::unique_ptr<Byt
                                 Patience{options.start_limit, options.answer_limit, options.sync_limit},
                                 options.light_load ? std::optional(LightLoad()) : std::nullopt);
   std::shared_ptr<Client> client(new Client(session));
+  session->accept({.most_handles = options.most_handles});
   session->start();
   CO_TRY(co_await ask(session, {packet(Type::init)}, accept(session, read_offer)));
   if (session->offer().limits)

@@ -18,6 +18,8 @@ struct Options {
   /// Limits the data in flight, so that transfers don't delay other traffic on the connection, such as
   /// typing.
   bool light_load = false;
+  /// For servers that can't tell more open files apart. Further calls that open one wait.
+  uint64_t most_handles = UINT64_MAX;
   /// The strand on which the client runs; by default one of its own.
   rt::Executor strand = {};
 };

@@ -99,10 +99,13 @@ void Session::send_now(Request request) {
   if (request.has_bad_path) return refuse(request, {Failure::Kind::bad_path});
   if (request.packet.size() > offer_.longest_packet)
     return refuse(request, {Failure::Kind::limit, "packet too long"});
-  if (opens && open_handles_ >= offer_.most_handles)
-    return refuse(request, {Failure::Kind::limit, "handle limit reached"});
+  if (opens && open_handles_ >= offer_.most_handles) {
+    opens_.push_back(std::move(request));
+    last_held_open_ = Clock::now();
+    silence_.cancel();  // for give_up_on_silence()
+    return;
+  }
   if (opens) ++open_handles_;
-  if (type == Type::close) --open_handles_;
 
   uint64_t load = load_ ? load_of(request) : 0;
   load_under_way_ += load;
@@ -120,6 +123,15 @@ void Session::send_now(Request request) {
     waiting_.emplace(next_id_, std::move(waiting));
   }
   ++next_id_;
+  if (type == Type::close) closed_handle();
+}
+
+void Session::closed_handle() {
+  --open_handles_;
+  if (opens_.empty() || ended_) return;
+  auto next = std::move(opens_.front());
+  opens_.pop_front();
+  send_now(std::move(next));
 }
 
 Task<> Session::write(std::shared_ptr<Session> self) {
@@ -202,8 +214,8 @@ void Session::answer(Waiter place, Result<Packet, Failure> answer) {
   expected_content_ -= request.content;
   waiting_syncs_ -= request.is_sync;
   if (request.is_sync) silence_.cancel();  // the requests that wait beside it now have a shorter limit
-  if ((type == Type::open || type == Type::opendir) && !(answer && answer->type == Type::handle))
-    --open_handles_;
+  bool opens = type == Type::open || type == Type::opendir;
+  if (opens && !(answer && answer->type == Type::handle)) closed_handle();
   request.answered(std::move(answer));
   if (load > 0 && !ended_) send_held();
 }
@@ -218,7 +230,8 @@ void Session::end(Failure reason) {
   silence_.cancel();
   over_.notify_all();
   while (!waiting_.empty()) answer(waiting_.begin(), std::unexpected(*ended_));
-  for (auto& request : std::exchange(held_, {})) refuse(request, *ended_);
+  for (auto* left : {&held_, &opens_})
+    for (auto& request : std::exchange(*left, {})) refuse(request, *ended_);
 }
 
 Task<> Session::watch(std::shared_ptr<Session> self) {
@@ -250,6 +263,12 @@ Clock::time_point Session::give_up_on_silence() {
     waiting->given_up = true;
     waiting->request.answered(std::unexpected(Failure{Failure::Kind::timed_out}));
   }
+  if (opens_.empty()) return next;
+  // Perhaps the open files will only be closed after another one has been opened.
+  auto due = std::max(last_held_open_, last_heard_) + patience_.answer;
+  if (due > now) return std::min(next, due);
+  for (auto& request : std::exchange(opens_, {}))
+    refuse(request, {Failure::Kind::limit, "handle limit reached"});
   return next;
 }
 

@@ -106,6 +106,7 @@ class Session : public std::enable_shared_from_this<Session> {
 
   void send_now(Request request);
   void send_held();
+  void closed_handle();
   void forget_held(ByteView close_packet);
   bool wants(const PacketReader::Start& start);
   void answer(Waiter place, Result<Packet, Failure> answer);
@@ -127,7 +128,9 @@ class Session : public std::enable_shared_from_this<Session> {
   std::optional<LightLoad> load_;
   uint64_t load_under_way_ = 0;
   std::atomic<uint32_t> longest_piece_ = UINT32_MAX;
-  std::deque<Request> held_;  ///< requests that move file contents, until the window has room
+  std::deque<Request> held_;   ///< requests that move file contents, until the window has room
+  std::deque<Request> opens_;  ///< requests that open files, until the server has room for another handle
+  std::chrono::steady_clock::time_point last_held_open_;
   size_t waiting_syncs_ = 0;
   uint64_t open_handles_ = 0;
   std::chrono::steady_clock::time_point last_heard_;

@@ -273,6 +273,39 @@ TEST(ScriptedSftp, ReadsTheWholeFileFromShortAnswersInAnyOrder) {
   }(client, content));
 }
 
+// Like Erlang's server.
+TEST(ScriptedSftp, OpensNoMoreFilesThanItMay) {
+  int open = 0, most_open = 0;
+  ScriptedServer server([&](ScriptedServer& server, Question question) {
+    switch (question.type) {
+      case Type::init:
+        return server.answer(protocol_version, Type::version);
+      case Type::opendir:
+      case Type::open:
+        if (question.type == Type::open) most_open = std::max(most_open, open + 1);
+        return server.answer(question.id, Type::handle, std::string_view(open++ ? "1" : "0"));
+      case Type::close:
+        --open;
+        return server.accept(question.id);
+      default:
+        return server.refuse(question.id, Status::eof);
+    }
+  });
+  auto client = rt::run(Client::start(server.stream(), {.most_handles = 2})).value();
+  rt::run([](std::shared_ptr<Client> client) -> Task<> {
+    using namespace rt::asio::experimental::awaitable_operators;
+    auto read = [&]() -> Task<> {
+      for (int i = 0; i < 5; ++i) {
+        auto file = (co_await client->open_reader("file")).value();
+        uint8_t byte;
+        EXPECT_EQ(co_await file.read({&byte, 1}), 0);
+      }
+    };
+    co_await (read() && read() && read() && read());
+  }(client));
+  EXPECT_EQ(most_open, 2);
+}
+
 TEST(ScriptedSftp, ReportsARefusedWriteInEveryLaterCall) {
   int writes = 0;
   std::atomic<int> closed = 0;

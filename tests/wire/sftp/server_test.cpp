@@ -216,12 +216,17 @@ Task<std::vector<FileReader>> take_all_handles(std::shared_ptr<Client> client) {
 TEST(SftpServer, OpensNoMoreFilesThanTheServerAllows) {
   rt::run([]() -> Task<> {
     Server server;
-    auto client = co_await server.connect({"prlimit", "--nofile=12"});
+    auto client = co_await server.connect({"prlimit", "--nofile=12"}, {.answer_limit = 1s});
     EXPECT_TRUE(co_await put(client, "file", {}, 1));
     auto files = co_await take_all_handles(client);
     EXPECT_GT(files.size(), 2);
-    // A failed open doesn't count, and a closed file makes room.
-    files.pop_back();
+    // The next one waits for a closed file. A failed open doesn't count.
+    auto close_one = [&]() -> Task<> {
+      co_await rt::sleep_for(50ms);
+      files.pop_back();
+    };
+    using namespace rt::asio::experimental::awaitable_operators;
+    EXPECT_TRUE(co_await (client->open_reader("file") && close_one()));
     EXPECT_FALSE(co_await client->open_reader("missing"));
     EXPECT_TRUE(co_await client->open_reader("file"));
     EXPECT_TRUE(co_await client->read_directory("."));
@@ -276,7 +281,7 @@ TEST_P(SharedClient, ClosesFilesOfCancelledCalls) {
     EXPECT_LT(finished, rounds);
     EXPECT_TRUE(co_await get(client, "file", 100'000) == content);
     EXPECT_EQ((co_await take_all_handles(client)).size(), before);
-  }({.light_load = GetParam()}));
+  }({.answer_limit = 2s, .light_load = GetParam()}));
 }
 
 TEST(SftpServer, EndsPendingCallsWhenClosedOrCrashed) {
