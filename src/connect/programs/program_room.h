@@ -12,7 +12,8 @@ namespace vostel::connect {
 ///         [&](auto& connection) { return run_script(connection->ssh(), script, limits); });
 ///
 /// A program that is refused waits until another one has ended. When none is running, a new connection is
-/// opened for this program and all later ones.
+/// opened for this program and all later ones. Some servers end the connection instead, and the file session
+/// on it: they get another one for the first program.
 ///
 /// Used on the back end's thread. `connector` must outlive all calls.
 class ProgramRoom {
@@ -25,6 +26,7 @@ class ProgramRoom {
   /// What `work` leaves running keeps the connection alive itself. After disconnect(), it gets null.
   template <class Work>
   std::invoke_result_t<Work&, const std::shared_ptr<Connection>&> run(Work work) {
+    co_await spare_file_session();
     while (true) {
       Attempt attempt(*this);
       auto done = co_await work(attempt.connection);
@@ -76,6 +78,7 @@ class ProgramRoom {
     bool refused = false;
   };
 
+  Task<> spare_file_session();
   const std::shared_ptr<Connection>& current() const;
   void end(const std::shared_ptr<Connection>& connection);
   void refuse(Attempt& attempt);
