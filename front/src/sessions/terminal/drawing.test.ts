@@ -25,21 +25,13 @@ test("draws a few times a second while the user looks elsewhere, and then with e
   expect(window.requestAnimationFrame).toHaveBeenCalledWith(draw)
 })
 
-test("measures the contrast of inverse text with the color that it's drawn in, and treats boxes as text", () => {
+test("gives only text on the theme's own background more contrast, and treats boxes as text", () => {
   const [text, ground, red] = [{}, {}, {}]
   const measure = vi.fn()
-  const rows = {
-    _themeService: { colors: { foreground: text, background: ground } },
-    _applyMinimumContrast: measure,
-  }
+  const rows = { _themeService: { colors: { background: ground } }, _applyMinimumContrast: measure }
   contrastText({ _core: { _renderService: { _renderer: { value: { _rowFactory: rows } } } } } as never)
-  const span = {} as HTMLElement
-  const measured = (isInverse: number, colour: object) => {
-    rows._applyMinimumContrast(span, red, colour, { isInverse: () => isInverse, getCode: () => 0x2502 })
-    return measure.mock.lastCall![2]
-  }
-  expect(measured(1, text)).toBe(ground)
-  expect(measured(1, red)).toBe(red)
-  expect(measured(0, text)).toBe(text)
+  rows._applyMinimumContrast({}, red, text, { getCode: () => 0x2502 })
+  expect(measure).not.toHaveBeenCalled()
+  rows._applyMinimumContrast({}, ground, text, { getCode: () => 0x2502 })
   expect(measure.mock.lastCall![3].getCode()).toBeLessThan(0x2500)
 })

@@ -9,18 +9,14 @@ function asText<Cell extends { getCode(): number }>(cell: Cell): Cell {
   return code >= 0x2500 && code <= 0x257f ? Object.assign(Object.create(cell), { getCode: () => 0 }) : cell
 }
 
-/** Gives all text a minimum contrast. Call it once the terminal is shown.
- *
- *  Inverse text is compared with the color that it's drawn over. The library compares the default text color with
- *  itself, and draws a gray instead of the background's color. */
+/** Gives text a minimum contrast on the theme's own background. Where a program has chosen another one, it has also
+ *  chosen the colors on it: mc tells marked files from others by them. Call it once the terminal is shown. */
 export function contrastText(terminal: Terminal) {
   const rows = coreOf(terminal)._renderService!._renderer.value._rowFactory
   const apply = rows._applyMinimumContrast.bind(rows)
-  rows._applyMinimumContrast = (span, background, text, cell, ...drawnOver) => {
-    const colours = rows._themeService.colors
-    const swapped = cell.isInverse() && text === colours.foreground
-    return apply(span, background, swapped ? colours.background : text, asText(cell), ...drawnOver)
-  }
+  rows._applyMinimumContrast = (span, background, text, cell, ...drawnOver) =>
+    background === rows._themeService.colors.background &&
+    apply(span, background, text, asText(cell), ...drawnOver)
 }
 
 /** In milliseconds. */

@@ -43,13 +43,13 @@ export interface Link {
 }
 type Colour = object
 interface RowFactory {
-  _themeService: { colors: { foreground: Colour; background: Colour } }
+  _themeService: { colors: { background: Colour } }
   /** Returns whether it has set a color with more contrast. */
   _applyMinimumContrast(
     span: HTMLElement,
     background: Colour,
     text: Colour,
-    cell: { isInverse(): number; getCode(): number },
+    cell: { getCode(): number },
     ...drawnOver: (Colour | undefined)[]
   ): boolean
 }
