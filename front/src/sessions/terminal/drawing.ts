@@ -61,6 +61,7 @@ export function drawScrolling(terminal: Terminal) {
   const selection = coreOf(terminal)._selectionService!
   const drawAgain = selection.refresh.bind(selection)
   let wasRequired = false
+  terminal.onResize(() => (wasRequired = true)) // the library draws the last selection again, even if it has ended
   selection.refresh = (byMouse) => {
     const { viewportY, baseY } = terminal.buffer.active
     const isUp = viewportY !== baseY
