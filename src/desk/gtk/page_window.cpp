@@ -580,6 +580,8 @@ std::optional<GdkWindowEdge> PageWindow::edge_at(double x, double y) const {
 }
 
 bool PageWindow::pressed(const GdkEventButton& event) {
+  // The engine would take back and forward for the left one.
+  if (event.button > GDK_BUTTON_SECONDARY) return true;
   last_press_ = event;
   auto edge = edge_at(event.x, event.y);
   if (!edge || event.button != GDK_BUTTON_PRIMARY) return false;
