@@ -6,6 +6,10 @@ import { coreOf } from "./xtermCore"
 /** The most marks that are shown on a character. */
 const mostMarks = 16
 const joining = /^[\p{Mn}\p{Me}\p{Cf}\u1160-\u11ff]$/u
+/** Emoji that are two cells wide. The library's table lacks those since 2021. */
+const emoji = /^(?!\p{Regional_Indicator})\p{Emoji_Presentation}$/u
+/** In these, characters are drawn as one, which is narrower than their cells. */
+const drawnAsOne = /\u200d|\p{Emoji_Modifier}/u
 /** Format characters that are visible. */
 const drawn = /^[\xad\u0600-\u0605\u06dd\u070f\u08e2]$/
 
@@ -32,7 +36,7 @@ function cells(code: number): 0 | 1 | 2 {
   if (!known[code]) {
     const character = String.fromCodePoint(code)
     const joins = joining.test(character) && !drawn.test(character)
-    known[code] = 1 + (joins ? 0 : widthOf(table.charProperties(code, 0)))
+    known[code] = 1 + (joins ? 0 : emoji.test(character) ? 2 : widthOf(table.charProperties(code, 0)))
   }
   return (known[code]! - 1) as 0 | 1 | 2
 }
@@ -70,4 +74,20 @@ export function countCells(terminal: Terminal) {
     },
   })
   unicode.activeVersion = "wcwidth"
+}
+
+/** Keeps text behind such characters in its columns. Call it once the terminal is shown. */
+export function keepColumns(terminal: Terminal) {
+  const rows = coreOf(terminal)._renderService!._renderer.value._rowFactory
+  const create = rows.createRow.bind(rows)
+  rows.createRow = (...row) => {
+    const parts = create(...row)
+    for (const part of parts) {
+      const text = part.textContent!
+      if (!drawnAsOne.test(text)) continue
+      const width = [...text].reduce((sum, letter) => sum + cells(letter.codePointAt(0)!), 0)
+      part.style.width = `${width * row[7]}px`
+    }
+    return parts
+  }
 }

@@ -6,7 +6,7 @@ import { type SessionEnd, call, on } from "../../backend"
 import type { Palette } from "../../ui/palettes"
 import { useScreenReader } from "../../ui/screenReader"
 import { currentPalette, onThemeChange } from "../../ui/theme"
-import { countCells } from "./cellWidths"
+import { countCells, keepColumns } from "./cellWidths"
 import { contrastText, drawNow, drawRarely, drawScrolling, keepEqualLines, leaveFieldAlone } from "./drawing"
 import { Echo } from "./echo"
 import { sendMissingKeys } from "./missingKeys"
@@ -150,6 +150,7 @@ export class Screen {
       this.terminal.open(this.element)
       combineColours(this.terminal)
       contrastText(this.terminal)
+      keepColumns(this.terminal)
       drawRarely(this.terminal, () => this.pauseBetweenFrames())
       drawScrolling(this.terminal)
       keepEqualLines(this.terminal)

@@ -42,7 +42,9 @@ export interface Link {
   uri: string
 }
 type Colour = object
+type Row = [unknown, number, boolean, unknown, unknown, number, boolean, cellWidth: number, ...unknown[]]
 interface RowFactory {
+  createRow(...row: Row): HTMLElement[]
   _themeService: { colors: { background: Colour } }
   /** Returns whether it has set a color with more contrast. */
   _applyMinimumContrast(
