@@ -64,11 +64,6 @@ Result<void> check_free_space(const fs::path& folder, uint64_t least) {
               fmt::format("{} bytes free", free));
 }
 
-Result<void> write_to(int file, ByteView bytes) {
-  if (write_all(file, bytes)) return {};
-  return std::unexpected(log_io_error(errno));
-}
-
 }  // namespace
 
 Error log_io_error(int error_number) {
@@ -121,8 +116,8 @@ OwnerOnlyError::operator Error() const {
 }
 
 Result<OwnerOnlyFile, OwnerOnlyError> create_owner_only_file(const fs::path& path, bool allow_unprotected) {
-  OwnerOnlyFile created{Descriptor(::open(path.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0600)),
-                        false};
+  OwnerOnlyFile created{
+      Descriptor(::open(path.c_str(), O_WRONLY | O_APPEND | O_CREAT | O_EXCL | O_CLOEXEC, 0600)), false};
   if (created.file < 0) return std::unexpected(OwnerOnlyError{errno});
   // Some file systems ignore permissions, so check those that the file has got.
   struct stat status;
@@ -160,23 +155,38 @@ Result<std::string> LogFile::begin_part(const std::string& stem) {
   return fail(fmt::format("Writing the session log failed: {}", reason), std::string(reason));
 }
 
+Result<void> LogFile::begin_next_part() {
+  TRY(close());
+  TRY(begin_part(fmt::format("{}_part{}", name_, ++part_)));
+  return {};
+}
+
 Result<void> LogFile::write(ByteView bytes) {
-  if (size_ > 0 && size_ + bytes.size() > limits_.part_size) {
-    TRY(flush());
-    TRY(close());
-    TRY(begin_part(fmt::format("{}_part{}", name_, ++part_)));
-  }
-  size_ += bytes.size();
   if (buffer_.size() + bytes.size() > buffer_size) TRY(flush());
-  if (bytes.size() >= buffer_size) return write_to(file_, bytes);
+  uint64_t size = size_ + buffer_.size();
+  if (size > 0 && size + bytes.size() > limits_.part_size) {
+    TRY(flush());
+    TRY(begin_next_part());
+  }
+  if (bytes.size() >= buffer_size) return write_out(bytes);
   append(buffer_, bytes);
   return {};
 }
 
 Result<void> LogFile::flush() {
-  auto written = write_to(file_, buffer_);
+  auto written = write_out(buffer_);
   buffer_.clear();
   return written;
+}
+
+Result<void> LogFile::write_out(ByteView bytes) {
+  if (bytes.empty()) return {};
+  // Programs that compress logs, or move them to another disk, delete a file after they have copied it.
+  struct stat status;
+  if (::fstat(file_, &status) == 0 && status.st_nlink == 0) TRY(begin_next_part());
+  if (!write_all(file_, bytes)) return std::unexpected(log_io_error(errno));
+  size_ += bytes.size();
+  return {};
 }
 
 Result<void> LogFile::close() {

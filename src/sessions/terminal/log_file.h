@@ -34,7 +34,7 @@ struct LogLimits {
 };
 
 /// A log on disk, which has exactly the bytes of the session's output. When a file reaches its maximum size,
-/// the log continues in another one, the next part. Errors are sentences for the user.
+/// or is deleted, the log continues in another one, the next part. Errors are sentences for the user.
 class LogFile {
  public:
   /// Creates the first part. If its name is taken, adds a number.
@@ -54,6 +54,8 @@ class LogFile {
   LogFile(fs::path folder, bool allow_unprotected, LogLimits limits)
       : folder_(std::move(folder)), allow_unprotected_(allow_unprotected), limits_(limits) {}
   Result<std::string> begin_part(const std::string& stem);
+  Result<void> begin_next_part();
+  Result<void> write_out(ByteView bytes);
 
   fs::path folder_;
   bool allow_unprotected_;
@@ -63,7 +65,7 @@ class LogFile {
   int part_ = 1;
   fs::path path_;
   Descriptor file_{-1};
-  uint64_t size_ = 0;  ///< of this part, including the buffer
+  uint64_t size_ = 0;  ///< of this part, without the buffer
   Bytes buffer_;
 };
 

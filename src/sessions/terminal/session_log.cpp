@@ -152,11 +152,17 @@ void SessionLog::Shared::run(std::move_only_function<Result<LogFile>()> open) {
 
 Result<void> SessionLog::Shared::write_queue(LogFile& file) {
   std::unique_lock lock(guard);
+  auto note_part = [&] {
+    if (state.file.native() == file.path().native()) return;
+    state.file = file.path();
+    tell();
+  };
   for (;;) {
     if (queue.empty()) {
       lock.unlock();
       TRY(file.flush());
       lock.lock();
+      note_part();
       news.wait(lock, [this] { return !queue.empty() || order != Order::go_on; });
     }
     if (order >= Order::stop) {
@@ -173,10 +179,7 @@ Result<void> SessionLog::Shared::write_queue(LogFile& file) {
     lock.unlock();
     TRY(file.write(output));
     lock.lock();
-    if (state.file.native() != file.path().native()) {
-      state.file = file.path();
-      tell();
-    }
+    note_part();
   }
 }
 

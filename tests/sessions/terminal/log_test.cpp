@@ -65,6 +65,17 @@ TEST_F(SessionLogs, ContinueInANewPartWhenOneIsFull) {
             "The folder for session logs is gone.");
 }
 
+TEST_F(SessionLogs, ContinueInANewPartWhenSomeoneCompressesThem) {
+  auto log = must(LogFile::create(folder.path(), "s", false, {.free_space = 0}));
+  must(log.write(as_bytes("before")));
+  must(log.flush());
+  fs::remove(log.path());
+  must(log.write(as_bytes("after")));
+  must(log.flush());
+  EXPECT_EQ(log.path(), path("s_part2.log"));
+  EXPECT_EQ(text_of(log.path()), "after");
+}
+
 TEST_F(SessionLogs, WriteAllOutputUntilTheyAreFinished) {
   rt::run([](fs::path folder) -> Task<> {
     auto executor = co_await rt::asio::this_coro::executor;
