@@ -14,7 +14,9 @@ namespace {
 
 constexpr Log log{"vostel_lib::ssh::session_log::writer"};
 
-constexpr size_t most_waiting_pieces = 64;  // then the terminal waits for the disk
+using Clock = std::chrono::steady_clock;
+
+constexpr size_t most_waiting_bytes = 4 << 20;  // then the terminal waits for the disk
 constexpr std::chrono::seconds longest_wait_for_disk{30};
 
 }  // namespace
@@ -34,6 +36,8 @@ struct SessionLog::Shared {
   std::mutex guard;  ///< protects all members below
   std::condition_variable news;
   std::deque<Bytes> queue;
+  size_t waiting_bytes = 0;         ///< in the queue
+  Clock::time_point waiting_since;  ///< when the disk was last ready for more
   Order order = Order::go_on;
   State state;
   bool room_wanted = false;
@@ -69,15 +73,15 @@ Task<bool> SessionLog::write(Bytes output) {
   Put put = this->put(output);
   if (put == Put::full) {
     auto waited = co_await rt::within(longest_wait_for_disk, put_when_there_is_room(output));
-    if (!waited) give_up("", "The disk did not keep up with the session, so its log ends here.");
-    put = waited.value_or(Put::ended);
+    put = waited.value_or(Put::late);
   }
+  if (put == Put::late) give_up("", "The disk did not keep up with the session, so its log ends here.");
   co_return put == Put::taken;
 }
 
 bool SessionLog::write_at_end(Bytes output) {
   Put put = this->put(output);
-  if (put == Put::full)
+  if (put == Put::full || put == Put::late)
     give_up(" at the end", "The disk did not keep up with the end of the session, so its log ends early.");
   return put == Put::taken;
 }
@@ -93,8 +97,11 @@ Task<SessionLog::Put> SessionLog::put_when_there_is_room(Bytes& output) {
 SessionLog::Put SessionLog::put(Bytes& output) {
   std::lock_guard lock(shared_->guard);
   if (shared_->order != Order::go_on || shared_->state.failure) return Put::ended;
-  shared_->room_wanted = shared_->queue.size() >= most_waiting_pieces;
+  if (shared_->queue.empty()) shared_->waiting_since = Clock::now();
+  if (Clock::now() - shared_->waiting_since > longest_wait_for_disk) return Put::late;
+  shared_->room_wanted = shared_->waiting_bytes >= most_waiting_bytes;
   if (shared_->room_wanted) return Put::full;
+  shared_->waiting_bytes += output.size();
   shared_->queue.push_back(std::move(output));
   shared_->news.notify_one();
   return Put::taken;
@@ -175,6 +182,8 @@ Result<void> SessionLog::Shared::write_queue(LogFile& file) {
 
     Bytes output = std::move(queue.front());
     queue.pop_front();
+    waiting_bytes -= output.size();
+    waiting_since = Clock::now();
     if (std::exchange(room_wanted, false)) tell();
     lock.unlock();
     TRY(file.write(output));

@@ -34,8 +34,8 @@ class SessionLog {
   /// Notified when state() may have changed.
   rt::Signal& changed() { return *changed_; }
 
-  /// Queues output for the log. If the disk is slow, waits for up to 30 seconds. Returns false if the log
-  /// accepts no more output.
+  /// Queues output for the log. If much is waiting for a slow disk, waits for up to 30 seconds. Returns false
+  /// if the log accepts no more output, also because the disk has taken none for that long.
   Task<bool> write(Bytes output);
   /// Does the same without waiting, for the end of a session.
   bool write_at_end(Bytes output);
@@ -51,7 +51,7 @@ class SessionLog {
   struct Shared;
   enum class Order { go_on, finish, stop, discard };
   void end(Order order);
-  enum class Put { taken, full, ended };
+  enum class Put { taken, full, late, ended };
   Put put(Bytes& output);
   Task<Put> put_when_there_is_room(Bytes& output);
   void give_up(std::string_view when, std::string reason);

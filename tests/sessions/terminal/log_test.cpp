@@ -110,7 +110,8 @@ TEST_F(SessionLogs, DontBlockTheSessionWhenTheDiskHangs) {
       answer.wait();
       return LogFile::create(folder, "s", false, {.free_space = 0});
     });
-    for (int i = 0; i < 64; i++) EXPECT_TRUE(log.write_at_end(to_bytes("x")));
+    for (int i = 0; i < 1000; i++) EXPECT_TRUE(log.write_at_end(to_bytes("x")));
+    EXPECT_TRUE(log.write_at_end(Bytes(4 << 20)));
     EXPECT_FALSE(log.write_at_end(to_bytes("too much")));
     EXPECT_EQ(log.state().failure,
               "The disk did not keep up with the end of the session, so its log ends early.");
