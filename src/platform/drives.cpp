@@ -1,6 +1,7 @@
 #include "platform/drives.h"
 
 #include <fmt/format.h>
+#include <sys/stat.h>
 #include <sys/statvfs.h>
 
 #include <future>
@@ -28,6 +29,19 @@ std::string no_response(std::string_view path, DriveUse use) {
   return fmt::format("{} does not respond. Its drive or server may be disconnected.{}",
                      valid_text(std::string(path)),
                      use == DriveUse::changing ? " The change may still be made later." : "");
+}
+
+std::optional<std::string> mount_point_of(const fs::path& folder) {
+  auto device = [](const fs::path& path) {
+    struct stat found;
+    return ::stat(path.c_str(), &found) == 0 ? std::optional(found.st_dev) : std::nullopt;
+  };
+  std::error_code unknown;
+  auto path = fs::weakly_canonical(folder, unknown);
+  while (path.has_relative_path() && !device(path)) path = path.parent_path();
+  while (path.has_relative_path() && device(path) == device(path.parent_path())) path = path.parent_path();
+  if (!path.has_relative_path()) return std::nullopt;
+  return valid_text(path.native());
 }
 
 Task<bool> drive_responds(fs::path path, std::chrono::steady_clock::duration limit) {

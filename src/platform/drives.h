@@ -16,6 +16,9 @@ std::string no_response(std::string_view path, DriveUse use);
 /// Returns whether the drive responds within this time.
 Task<bool> drive_responds(fs::path path, std::chrono::steady_clock::duration limit);
 
+/// The mount point of the drive that a folder is on, or would be on; nothing for the system's drive. Blocks.
+std::optional<std::string> mount_point_of(const fs::path& folder);
+
 /// Whether the home folder's drive responds. If not, all that reads there blocks: GTK and the browser engine,
 /// too, when they open a dialog or start a page's process. Waits for half a second at most. To be called on
 /// the main thread, which can't wait for a task.

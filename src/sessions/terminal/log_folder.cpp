@@ -10,6 +10,7 @@
 #include "base/text.h"
 #include "crypto/hash.h"
 #include "crypto/labels.h"
+#include "platform/drives.h"
 #include "sessions/terminal/log_file.h"
 
 namespace vostel::sessions {
@@ -17,8 +18,9 @@ namespace vostel::sessions {
 struct StoredLogFolder {
   std::string folder;
   bool private_;
+  std::optional<std::string> disk;  ///< its mount point; none for the system's disk
 };
-BOOST_DESCRIBE_STRUCT(StoredLogFolder, (), (folder, private_))
+BOOST_DESCRIBE_STRUCT(StoredLogFolder, (), (folder, private_, disk))
 
 namespace {
 
@@ -86,6 +88,12 @@ Result<SessionLogFolder> LogFolder::resolve_log_folder() const {
 
 Result<LogFolder::Ready> LogFolder::create_log_folder() const {
   if (auto stored = TRY(read_log_folder_setting())) {
+    // The mount point of a disconnected drive is an empty folder on the system's disk.
+    if (stored->disk && platform::mount_point_of(stored->folder) != stored->disk)
+      return fail(fmt::format(
+          "The drive with the folder for session logs is not connected: {}. Connect it or choose another "
+          "folder.",
+          *stored->disk));
     TRY(validate_log_folder(stored->folder));
     return Ready{std::move(stored->folder), !stored->private_};
   }
@@ -105,7 +113,8 @@ Result<SessionLogFolder> LogFolder::choose(const fs::path& folder) const {
         "vostel cannot keep the name of that folder. Choose a folder whose path has no unusual characters.");
   TRY(validate_log_folder(folder));
   bool is_private = TRY(check_log_folder_writable(folder));
-  if (auto saved = setting().save(StoredLogFolder{folder, is_private}); !saved)
+  if (auto saved = setting().save(StoredLogFolder{folder, is_private, platform::mount_point_of(folder)});
+      !saved)
     return fail("The folder could not be kept: " + saved.error().text);
   return resolve_log_folder();
 }

@@ -1,7 +1,6 @@
 #include "vault/backup/automatic.h"
 
 #include <fmt/ranges.h>
-#include <sys/stat.h>
 
 #include "base/encoding.h"
 #include "base/log.h"
@@ -9,6 +8,7 @@
 #include "crypto/hash.h"
 #include "crypto/labels.h"
 #include "crypto/seal.h"
+#include "platform/drives.h"
 
 namespace vostel::vault::backup {
 namespace {
@@ -67,20 +67,6 @@ Result<void> keep_other_backup(const fs::path& file, const AutoConfig& config) {
   return {};
 }
 
-/// The mount point of the disk that a folder is on, or would be on; nothing for the system's disk.
-std::optional<std::string> disk_of(const fs::path& folder) {
-  auto device = [](const fs::path& path) {
-    struct stat found;
-    return ::stat(path.c_str(), &found) == 0 ? std::optional(found.st_dev) : std::nullopt;
-  };
-  std::error_code unknown;
-  auto path = fs::weakly_canonical(folder, unknown);
-  while (path.has_relative_path() && !device(path)) path = path.parent_path();
-  while (path.has_relative_path() && device(path) == device(path.parent_path())) path = path.parent_path();
-  if (!path.has_relative_path()) return std::nullopt;
-  return valid_text(path.native());
-}
-
 }  // namespace
 
 Result<BackupConfig> enable(const AccountFile& account, const fs::path& folder, Recipient recipient,
@@ -98,7 +84,7 @@ Result<BackupConfig> enable(const AccountFile& account, const fs::path& folder, 
                               .enabledAt = now,
                               .recipient = std::move(recipient),
                               .authKey = {std::move(sealed.nonce), std::move(sealed.ciphertext)},
-                              .disk = disk_of(folder)};
+                              .disk = platform::mount_point_of(folder)};
   });
 }
 
@@ -118,7 +104,7 @@ Result<AutoBackupRunResult> run(const AccountFile& account, const VaultExport& v
 
   // With the disk disconnected, the folder would be created on the system's disk and be lost with this
   // computer.
-  if (config->disk && !has_last && disk_of(folder) != config->disk)
+  if (config->disk && !has_last && platform::mount_point_of(folder) != config->disk)
     return fail(fmt::format(
         "The drive with the backup folder is not connected: {}. Connect it or choose another folder.",
         *config->disk));
@@ -137,7 +123,7 @@ Result<AutoBackupRunResult> run(const AccountFile& account, const VaultExport& v
     if (!changed.auto_ || changed.auto_->recipient != config->recipient) return;
     changed.auto_->lastDigest = digest;
     changed.auto_->lastFile = name;
-    changed.auto_->disk = disk_of(folder);
+    changed.auto_->disk = platform::mount_point_of(folder);
     changed.auto_->fileDigest = crypto::sha256_hex(as_bytes(text));
   }));
   return AutoBackupRunResult{true, std::move(name), moment.now};

@@ -1,4 +1,5 @@
 #include <gmock/gmock.h>
+#include <sys/mount.h>
 
 #include "rt/threads.h"
 #include "sessions/terminal/log_folder.h"
@@ -150,6 +151,16 @@ TEST_F(LogFolders, BelongToOneAccountOnOneDevice) {
             "The folder for session logs is not there: " + path("chosen").string());
   EXPECT_EQ(must(of("u1").reset()).path, own.path.string());
   EXPECT_EQ(must(of("u1").reset()).path, own.path.string());
+}
+
+TEST_F(LogFolders, ArentReplacedByTheMountPointOfADisconnectedDrive) {
+  auto drive = path("drive");
+  fs::create_directory(drive);
+  if (mount("tmpfs", drive.c_str(), "tmpfs", 0, nullptr) != 0) GTEST_SKIP() << "only root can mount a drive";
+  must(of("u1").choose(drive));
+  umount(drive.c_str());
+  EXPECT_THAT(of("u1").create_log_folder().error().text,
+              HasSubstr("The drive with the folder for session logs is not connected: " + drive.string()));
 }
 
 TEST_F(LogFolders, MustExistAndBeWritable) {
