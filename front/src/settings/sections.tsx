@@ -8,6 +8,7 @@ import { useAction } from "../ui/useAction"
 import { setScreenReader, useScreenReader } from "../ui/screenReader"
 import { Line, Path } from "../ui/Line"
 import type { SectionProps } from "../workspace/pages"
+import { useWorkspace } from "../workspace/workspace"
 import { type Settings, changeSettings, useSettings } from "./store"
 
 const titled = (name: string) =>
@@ -86,10 +87,14 @@ export function Logs({ userId }: SectionProps) {
     askFor(() => call("session_log_folder"))
   }, [])
   const isOn = sessionLogsByUser[userId] ?? false
-  const [areWritten, setAreWritten] = useState(false)
+  const [written, setWritten] = useState(NaN) // not known yet
+  const open = useWorkspace(
+    ({ tabs }) =>
+      Object.values(tabs).filter(({ type, status }) => type === "ssh" && status === "connected").length,
+  )
   useEffect(() => {
-    run(async () => setAreWritten((await call("ssh_session_logs")).some(({ state }) => state === "on")))
-  }, [isOn])
+    call("ssh_session_logs").then((logs) => setWritten(logs.filter(({ state }) => state === "on").length))
+  }, [isOn, open])
 
   return (
     <section>
@@ -102,7 +107,8 @@ export function Logs({ userId }: SectionProps) {
             run(() => changeSettings({ sessionLogsByUser: { ...sessionLogsByUser, [userId]: on } }), "logs")
           }
         />
-        {!isOn && areWritten && <small>Open terminals are still logged until they close.</small>}
+        {!isOn && written > 0 && <small>Open terminals are still logged until they close.</small>}
+        {isOn && written < open && <small>Open terminals aren’t logged until they reconnect.</small>}
       </Group>
       <Line
         label="Log folder"

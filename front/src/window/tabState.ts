@@ -34,6 +34,7 @@ function newsOf(
   if (rung.includes(pane.id)) return [{ word: "bell", tone: "rang", state: "rang" }]
   if (pane.unsaved) return [{ word: "unsaved", tone: "unsaved", state: "unsaved" }]
   if (isRoot(pane)) return [{ word: "as root", tone: "warns" }]
+  if (pane.metadata.logFailure !== null) return [{ word: "not logged", tone: "warns" }]
   const ofAgent = agentTerminals.some(
     (terminal) => terminal.sessionId === pane.sshSessionId && isAgents(terminal),
   )

@@ -3,7 +3,8 @@ import { clock } from "../../ui/text"
 import { until } from "../../ui/stores"
 import { changeTab, useWorkspace } from "../../workspace/workspace"
 
-/** Stores with a session's tab that it isn't being logged, or no longer. The notice stays until the user closes it. */
+/** Stores with a session's tab that it isn't being logged, or no longer. The notice stays until the user closes it, and
+ *  the tab is marked until it's reconnected. */
 export async function noteLog({ sessionId, state, path, error }: SessionLog) {
   // The session may be in another window by now.
   const tabs = Object.values(useWorkspace.getState().tabs)
@@ -22,12 +23,12 @@ export function followLogs() {
   return on("ssh-session-log", noteLog)
 }
 
-/** Shows why a session isn't logged. It's in a corner above the terminal, where it can't scroll away. */
+/** Shows why a session isn't logged, above the terminal's lines. */
 export function LogFailure({ id, metadata }: SessionTab) {
   if (!metadata.logFailure) return null
   return (
-    <div className="pane-note" role="status">
-      <span title={metadata.logFailure}>{metadata.logFailure}</span>
+    <div className="log-failure" role="status">
+      <span>{metadata.logFailure}</span>
       <button tabIndex={-1} onClick={() => changeTab(id, { metadata: { logFailure: "" } })}>
         Close
       </button>

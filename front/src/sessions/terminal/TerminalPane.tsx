@@ -77,6 +77,7 @@ export function TerminalPane(props: PaneProps) {
 
   return (
     <section className="terminal-pane" ref={actions}>
+      <LogFailure {...tab} />
       <div
         className="terminal-place"
         ref={place}
@@ -89,10 +90,7 @@ export function TerminalPane(props: PaneProps) {
         }}
       />
       <Notices {...props} connect={() => connect(id)} />
-      <div className="pane-notes">
-        <LogFailure {...tab} />
-        {agent && <AgentTyping agent={agent} />}
-      </div>
+      {agent && <AgentTyping agent={agent} />}
       {status === "connecting" && (
         <Connecting pane={id} title={tab.title} sessionId={sshSessionId} again={noticed} />
       )}
