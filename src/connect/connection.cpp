@@ -30,7 +30,8 @@ Task<Result<void>> Connection::confirm_key(KnownHostsStore& known_hosts) {
   key_is_confirmed_ = true;
   auto confirm = [server = server_](KnownHosts& known) {
     // The host may have got another key since this connection was opened.
-    return known.expected_key(server, server.key)->fingerprint == server.key && known.pin_confirmed(server);
+    auto* pin = known.pin(server, server.key);
+    return (!pin || pin->fingerprint == server.key) && known.pin_confirmed(server);
   };
   auto kept = co_await known_hosts.change(std::move(confirm));
   using Kind = KnownHostsStore::ChangeError::Kind;

@@ -66,17 +66,17 @@ constexpr Refusals credential{
     "Not connected: you did not approve sending your identity's credentials to this host", not_answered};
 
 /// Logs how a server's key compares with the known one.
-void log_comparison(const std::optional<std::string>& stored, const std::string& actual) {
-  if (!stored) {
+void log_comparison(const KeyVerdict& verdict, const std::string& actual) {
+  if (verdict.kind == KeyVerdict::Kind::unseen) {
     fingerprint_log.info("[Fingerprint] compare_fingerprints: No stored fingerprint - first connection");
     fingerprint_log.debug("[Fingerprint] compare_fingerprints: Actual fingerprint: {}", actual);
-  } else if (*stored == actual) {
+  } else if (verdict.kind == KeyVerdict::Kind::known) {
     fingerprint_log.info("[Fingerprint] compare_fingerprints: Fingerprints MATCH - connection is safe");
     fingerprint_log.debug("[Fingerprint] compare_fingerprints: Fingerprint: {}", actual);
   } else {
     fingerprint_log.warn(
         "[Fingerprint] compare_fingerprints: MISMATCH DETECTED! This could indicate a security issue!");
-    fingerprint_log.warn("[Fingerprint] compare_fingerprints: Stored:  {}", *stored);
+    fingerprint_log.warn("[Fingerprint] compare_fingerprints: Stored:  {}", verdict.expected);
     fingerprint_log.warn("[Fingerprint] compare_fingerprints: Actual:  {}", actual);
   }
 }
@@ -102,17 +102,16 @@ class PageAsker::Check {
     fingerprint_log.info("[Fingerprint] calculate_fingerprint: Successfully calculated fingerprint: {}",
                          server_.key);
     known_ = CO_TRY(co_await states_.known_hosts.load());
-    confirmed_ = known_.is_confirmed(server_, host_.serverFingerprint);
-    auto stored = known_.expected_key(server_, host_.serverFingerprint, host_.fingerprintWay)
-                      .transform([](const Pin& key) { return key.fingerprint; });
-    log_comparison(stored, server_.key);
+    auto verdict = known_.judge(server_, host_);
+    confirmed_ = verdict.confirmed;
+    log_comparison(verdict, server_.key);
 
-    if (!stored)
+    if (verdict.kind == KeyVerdict::Kind::unseen)
       CO_TRY(co_await meet());
-    else if (*stored == server_.key)
-      CO_TRY(co_await recognise());
+    else if (verdict.kind == KeyVerdict::Kind::known)
+      CO_TRY(co_await recognise(verdict.only_in_vault));
     else
-      CO_TRY(co_await accept_change(*stored));
+      CO_TRY(co_await accept_change(std::move(verdict.expected)));
     CO_TRY(co_await keep([server = server_, confirmed = confirmed_](KnownHosts& known) {
       return confirmed ? known.pin_confirmed(server) : known.pin_seen(server);
     }));
@@ -129,7 +128,7 @@ class PageAsker::Check {
     }
     // The user may take the server for the one whose key the host's entry has, or whose key was lost.
     bool seems_known = host_.serverFingerprint || host_.createdAt < known_.complete_since;
-    if (policy_ == HostKeyPolicy::always || target_.has_stored_password || seems_known)
+    if (must_be_confirmed(policy_, target_) || seems_known)
       CO_TRY(co_await ask_to_trust());
     log.info("[SSH] No stored fingerprint - saving new fingerprint: {}", server_.key);
     CO_TRY(save_in_host());
@@ -138,13 +137,12 @@ class PageAsker::Check {
   }
 
   /// Handles the known key, which the user may not have confirmed on this device yet.
-  Task<Result<void>> recognise() {
-    bool trusted_unseen = policy_ == HostKeyPolicy::password && !target_.has_stored_password;
+  Task<Result<void>> recognise(bool only_in_vault) {
     // A key that was seen here before may come from a first connection whose key nobody has checked.
-    bool is_from_vault = !known_.pin(server_, host_.serverFingerprint);
-    if (!confirmed_ && !trusted_unseen) CO_TRY(co_await ask_to_trust(is_from_vault ? server_.key : ""));
+    if (!confirmed_ && must_be_confirmed(policy_, target_))
+      CO_TRY(co_await ask_to_trust(only_in_vault ? server_.key : ""));
     log.info("[SSH] Fingerprint matches - proceeding with connection");
-    if (!host_.serverFingerprint) CO_TRY(save_in_host());
+    if (!is_stored()) CO_TRY(save_in_host());
     tell_saved();
     co_return Result<void>();
   }
@@ -239,6 +237,12 @@ class PageAsker::Check {
     return now && Server(now->host, now->port).address != server_.address;
   }
 
+  /// Whether the host's entry has this key, with the way on which it was seen.
+  bool is_stored() const {
+    return host_.serverFingerprint == server_.key &&
+           host_.fingerprintWay.value_or(server_.way) == server_.way;
+  }
+
   Result<void> save_in_host() {
     if (has_moved()) return {};
     auto saved = states_.hosts.update_host_fingerprint(target_.host_id, server_.key);
@@ -251,7 +255,7 @@ class PageAsker::Check {
     states_.events.emit(
         fingerprint_saved(target_.host_id),
         FingerprintSaved{target_.host_id, host_.host, host_.port, server_.key, host_.name, target_.username(),
-                         server_.key_type, server_.way, host_.serverFingerprint == server_.key});
+                         server_.key_type, server_.way, is_stored()});
   }
 
   /// Changes the known hosts. Connecting continues even if the file can't be saved. `change` may outlive this
@@ -283,6 +287,10 @@ std::unexpected<Error> unknown_key_refused(const vault::SshHost& host, std::stri
       host.name, fingerprint));
 }
 
+bool must_be_confirmed(HostKeyPolicy policy, const HostKeyTarget& target) {
+  return policy != HostKeyPolicy::password || target.has_stored_password;
+}
+
 std::string_view log_text(HostKeyPolicy policy) {
   switch (policy) {
     case HostKeyPolicy::password:
@@ -297,7 +305,7 @@ std::string_view log_text(HostKeyPolicy policy) {
 
 Task<std::optional<Pin>> PageAsker::known_key(const HostKeyTarget& target) {
   auto known = co_await manager_.states_.known_hosts.load();
-  co_return known ? known->expected_key(target.server, target.host->serverFingerprint) : std::nullopt;
+  co_return known ? known->expected_key(target.server, *target.host) : std::nullopt;
 }
 
 Task<Result<void>> PageAsker::trust(const HostKeyTarget& target, const wire::PublicKey& key) {

@@ -61,8 +61,9 @@ const Pin* KnownHosts::pin(const Server& server, const std::optional<std::string
   return is_its_own ? &former : nullptr;
 }
 
-std::optional<Pin> KnownHosts::expected_key(const Server& server, const std::optional<std::string>& stored,
-                                            const std::optional<std::string>& stored_way) const {
+std::optional<Pin> KnownHosts::expected_key(const Server& server, const vault::SshHost& host) const {
+  auto& stored = host.serverFingerprint;
+  auto& stored_way = host.fingerprintWay;
   if (auto* known = pin(server, stored)) return *known;
   if (!stored) return {};
   auto is_elsewhere = [&](auto& known) {
@@ -72,6 +73,16 @@ std::optional<Pin> KnownHosts::expected_key(const Server& server, const std::opt
   bool has_other_way = (stored_way && *stored_way != server.way) || std::ranges::any_of(pins, is_elsewhere);
   if (!server.key.empty() && server.key != *stored && has_other_way) return {};
   return Pin{*stored};
+}
+
+KeyVerdict KnownHosts::judge(const Server& server, const vault::SshHost& host) const {
+  auto expected = expected_key(server, host);
+  if (!expected) return {};
+  bool same = expected->fingerprint == server.key;
+  return {.kind = same ? KeyVerdict::Kind::known : KeyVerdict::Kind::changed,
+          .expected = std::move(expected->fingerprint),
+          .only_in_vault = !pin(server, host.serverFingerprint),
+          .confirmed = is_confirmed(server, host.serverFingerprint)};
 }
 
 bool KnownHosts::is_confirmed(const Server& server, const std::optional<std::string>& stored) const {

@@ -8,6 +8,7 @@
 #include "account/scope.h"
 #include "account/sealed_file.h"
 #include "connect/server.h"
+#include "vault/host.h"
 
 namespace vostel::connect {
 
@@ -33,6 +34,15 @@ BOOST_DESCRIBE_STRUCT(Approval, (), (endpoint, fingerprint))
 enum class HostKeyCheck { approved, notYetApproved, addressChanged, hostKeyChanged };
 BOOST_DESCRIBE_ENUM(HostKeyCheck, approved, notYetApproved, addressChanged, hostKeyChanged)
 
+/// How the key that a server has presented compares with what is known of it.
+struct KeyVerdict {
+  enum class Kind { unseen, known, changed };
+  Kind kind = Kind::unseen;
+  std::string expected = {};   ///< the known key's fingerprint, if there is one
+  bool only_in_vault = false;  ///< this device has never seen it: the host's entry has it
+  bool confirmed = false;      ///< by the user, on this device
+};
+
 /// The host keys that this device knows for one account. `stored` is the fingerprint in a host's entry.
 /// Functions that change something return whether they did.
 struct KnownHosts {
@@ -46,11 +56,11 @@ struct KnownHosts {
   /// another server's, and counts only if it agrees with the host's entry, or if the user has confirmed it
   /// and it's the key that the server has presented.
   const Pin* pin(const Server& server, const std::optional<std::string>& stored) const;
-  /// The pin, or else the key with the fingerprint `stored`. If that key was seen at this address on another
-  /// way, and the server has presented another one, it's a new server. `stored_way` is the way that is stored
-  /// with the fingerprint, if it's known.
-  std::optional<Pin> expected_key(const Server& server, const std::optional<std::string>& stored,
-                                  const std::optional<std::string>& stored_way = {}) const;
+  /// The pin, or else the key in the host's entry. If that one was seen at this address on another way, and
+  /// the server has presented another key, it's a new server.
+  std::optional<Pin> expected_key(const Server& server, const vault::SshHost& host) const;
+  /// Judges the server's key, for pages as well as for connections without a user.
+  KeyVerdict judge(const Server& server, const vault::SshHost& host) const;
   /// Whether the user has confirmed the server's key on this device.
   bool is_confirmed(const Server& server, const std::optional<std::string>& stored = {}) const;
   bool pin_confirmed(const Server& server);

@@ -11,16 +11,10 @@ constexpr std::string_view advice = "Connect to it once in vostel, then try agai
 
 }  // namespace
 
-std::optional<Pin> UnattendedAsker::expected_key(const KnownHosts& known, const Server& server,
-                                                 const std::optional<std::string>& stored) const {
-  bool is_accepted = accepted_ == KnownKeys::pinned_or_stored || known.pin(server, stored);
-  return is_accepted ? known.expected_key(server, stored) : std::nullopt;
-}
-
 Task<std::optional<Pin>> UnattendedAsker::known_key(const HostKeyTarget& target) {
   talking_ = true;
   auto known = co_await known_hosts_.load();
-  co_return known ? expected_key(*known, target.server, target.host->serverFingerprint) : std::nullopt;
+  co_return known ? known->expected_key(target.server, *target.host) : std::nullopt;
 }
 
 Task<Result<void>> UnattendedAsker::trust(const HostKeyTarget& target, const wire::PublicKey& key) {
@@ -29,19 +23,21 @@ Task<Result<void>> UnattendedAsker::trust(const HostKeyTarget& target, const wir
   auto policy = settings_.host_key_policy();
   auto known = CO_TRY(co_await known_hosts_.load());
 
-  auto expected = expected_key(known, server, host.serverFingerprint);
-  if (!expected && policy == HostKeyPolicy::refuse) co_return unknown_key_refused(host, server.key);
-  if (!expected)
+  using Kind = KeyVerdict::Kind;
+  auto verdict = known.judge(server, host);
+  if (accepted_ == KnownKeys::pinned && verdict.only_in_vault) verdict = {};
+  bool unseen = verdict.kind == Kind::unseen;
+  if (unseen && policy == HostKeyPolicy::refuse) co_return unknown_key_refused(host, server.key);
+  if (unseen)
     co_return fail(fmt::format("vostel has not seen the host key of \"{}\" yet. {}", host.name, advice));
-  met_other_key_ = expected->fingerprint != server.key;
+  met_other_key_ = verdict.kind == Kind::changed;
   if (met_other_key_)
     co_return fail(
         fmt::format("\"{}\" presents another host key than the one vostel trusts. Connect to it in "
                     "vostel to check the new key.",
                     host.name));
 
-  bool must_be_confirmed = policy != HostKeyPolicy::password || target.has_stored_password;
-  if (must_be_confirmed && !known.is_confirmed(server, host.serverFingerprint)) {
+  if (must_be_confirmed(policy, target) && !verdict.confirmed) {
     auto text = fmt::format(
         "vostel connects to \"{}\" only once its host key was confirmed on this device "
         "(Settings › SSH › New host keys). {}",

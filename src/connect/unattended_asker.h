@@ -37,9 +37,6 @@ class UnattendedAsker final : public Asker {
   bool lacks_secret() const { return lacks_secret_; }
 
  private:
-  std::optional<Pin> expected_key(const KnownHosts& known, const Server& server,
-                                  const std::optional<std::string>& stored) const;
-
   KnownHostsStore& known_hosts_;
   settings::Settings settings_;
   PreparedHost chosen_;
