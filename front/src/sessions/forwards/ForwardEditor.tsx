@@ -10,7 +10,7 @@ import { saveForwards } from "../../vault/hosts/changeHost"
 import { distinctName } from "../../vault/hosts/distinctName"
 import { useHosts } from "../../vault/hosts/store"
 import { ForwardFields, useTakenPorts } from "./ForwardFields"
-import { type ForwardDraft, blankForward, specOf } from "./draft"
+import { type ForwardDraft, blankForward, leadsLike, specOf } from "./draft"
 import { removeForward } from "./remove"
 import { forgetRefusals, startForwards, useForwards } from "./store"
 
@@ -31,7 +31,8 @@ export function ForwardEditor({ hostId: first, spec, saved, close }: ForwardEdit
   const host = hosts.get(hostId)
   const names = useMemo(() => [...hosts.keys()].map((id) => [id, plain(distinctName(id)!)] as const), [hosts])
 
-  /** Starts a new forward immediately, and a changed one if its host's forwards are running. */
+  /** Starts a new forward immediately, and one that now leads elsewhere if its host's forwards are running. That closes
+   *  its connections. */
   const save = async () => {
     if (!host) throw "Choose the host to forward from."
     const all = host.portForwards ?? []
@@ -41,7 +42,7 @@ export function ForwardEditor({ hostId: first, spec, saved, close }: ForwardEdit
     saved(made, hostId)
     close()
     const runs = useForwards.getState().tunnels.some((tunnel) => tunnel.hostId === hostId)
-    if (!spec || runs) startForwards(hostId, [made])
+    if (!spec || (runs && !leadsLike(spec, made))) startForwards(hostId, [made])
     else forgetRefusals(hostId, [made])
   }
   return (

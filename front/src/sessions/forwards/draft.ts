@@ -25,6 +25,12 @@ const mostForwards = 32
 /** Ports below this one need administrator rights. */
 const firstFreePort = 1024
 
+/** Whether two forwards connect the same ports. Their names may differ. */
+export const leadsLike = (one: ForwardSpec, other: ForwardSpec) =>
+  one.localPort === other.localPort &&
+  one.targetHost === other.targetHost &&
+  one.targetPort === other.targetPort
+
 /** Returns the local ports of all forwards, running or not. */
 export const portsOf = (hosts: Iterable<Host>, tunnels: readonly Tunnel[]) =>
   new Set(
