@@ -12,4 +12,8 @@ test.each([
   ["2001:db8::22", { host: "2001:db8::22" }],
   ["web-1:99999", { host: "web-1" }],
   ["two words", { host: "two words" }],
+  ['ssh -i "my key.pem" -A -p 2222 root@web-1', { host: "web-1", username: "root", port: 2222 }],
+  ["ssh -J gate root@web-1", { host: "-J gate root@web-1" }], // without its jump host it would be another server
+  ["sftp://root@web-1:2222", { host: "web-1", username: "root", port: 2222 }],
+  ["“root@web-1”", { host: "web-1", username: "root" }],
 ])("%j is parsed as an address", (text, address) => expect(parseAddress(text)).toEqual(address))
