@@ -51,6 +51,8 @@ export async function chooseKeyFiles(): Promise<Partial<NewKey>> {
       chosen.certificate ??= (await certificateBeside(path)) ?? ""
     }
   }
+  if (paths?.length && !Object.keys(chosen).length)
+    throw "This is the public half of the key. Choose the private one, which usually has no “.pub” in its name."
   // The certificate of the key that was chosen before doesn't belong to this key.
   if (chosen.privateKey) chosen.certificate ??= ""
   return chosen
