@@ -122,10 +122,10 @@ const typedFor = ({ hostId, identityId }: { hostId: string; identityId: string }
 /** The password that the back end would send to a host. */
 function passwordFor(hostId: string, chosen?: string | false | null): string | undefined {
   const { authType, identityId: own } = entries.get(hostId)
-  const identityId = chosen || (authType === "identity" ? own : null)
-  if (!identityId) return savedPassword(hostId)
+  const identityId = chosen || (authType === "identity" && own) || ""
   const typed = typedPasswords.get(typedFor({ hostId, identityId }))
-  return typed ?? ((identityId === own && savedPassword(hostId)) || entries.get(identityId).password)
+  if (typed || !identityId) return typed ?? savedPassword(hostId)
+  return (identityId === own && savedPassword(hostId)) || entries.get(identityId).password
 }
 
 const summary = (id: string): records.EntrySummary => {

@@ -22,6 +22,8 @@ struct HostKeyTarget {
   vault::SharedHost host;
   Server server;             ///< without its key
   bool has_stored_password;  ///< whether a stored password will be sent to it
+  bool sends_saved_password =
+      false;  ///< even if the user trusts another key: it wasn't typed for one machine
 
   /// The user name for sign-in: the host's own, or an identity's.
   const std::string& username() const { return server.users.back(); }

@@ -102,7 +102,8 @@ Task<Result<std::shared_ptr<Connection>, ConnectError>> Connector::connect(const
            input.hostEntryId, route.size() - 1, keep_alive.value_or(std::chrono::seconds()).count(),
            log_text(states_.settings.host_key_policy()));
   auto connected = co_await connect_route(
-      route, input, asker, {keep_alive, states_.vault, states_.sign, known_key_algorithms_, spent_codes_});
+      route, input, asker,
+      {keep_alive, states_.hosts, states_.vault, states_.sign, known_key_algorithms_, spent_codes_});
   if (connected) co_return std::move(*connected);
   log.error("[SSH] Connection failed: {}", connected.error().text);
   auto& [text, refused] = connected.error();
@@ -162,7 +163,13 @@ Task<Result<RouteServer, ConnectError>> Connector::prepare(const ConnectInput& i
                      credential.error().told);
   auto allowed = refuse_fido2_for_identity_or_sftp(input.hardwareKeyTeamIds, *host, *credential, purpose);
   if (!allowed) co_return failed(ConnectFault::hardware_key, std::move(allowed.error().text));
-  co_return RouteServer{{hop, std::move(host_id), std::move(host), {}, credential->sends_password()},
+  bool sends_password = credential->sends_password();
+  co_return RouteServer{{hop,
+                         std::move(host_id),
+                         std::move(host),
+                         {},
+                         sends_password,
+                         sends_password && !credential->has_typed_password},
                         std::move(*credential)};
 }
 

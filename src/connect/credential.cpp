@@ -96,7 +96,8 @@ constexpr auto lacks = std::to_array<LackTexts>({
 struct Search {
   const vault::VaultManagerState& vault;
   Purpose purpose;
-  std::optional<std::string> team;  ///< all entries must belong to it
+  std::optional<std::string> team;                      ///< all entries must belong to it
+  std::shared_ptr<const SecureString> typed = nullptr;  ///< replaces the saved password
 
   std::unexpected<CredentialError> without(Lack lack, std::string_view label = {}, std::string_view id = {},
                                            std::string_view key_type = {}) const {
@@ -188,13 +189,14 @@ struct Search {
     Credential credential{host.authType, host.username};
     switch (host.authType) {
       case AuthType::password:
-        if (!host.password) return without(Lack::password);
-        credential.password = host.password;
+        credential.password = typed ? typed : host.password;
+        if (!credential.password) return without(Lack::password);
         return credential;
       case AuthType::publicKey:
         if (!host.sshKeyId) return without(Lack::key_id);
         credential.keys = TRY(keys(host));
-        credential.password = host.password;  // for a server that doesn't accept the keys, or not them alone
+        credential.password =
+            typed ? typed : host.password;  // for a server that doesn't accept the keys, or not them alone
         return credential;
       case AuthType::identity:
         if (!host.identityId) return without(Lack::identity_id);
@@ -218,15 +220,11 @@ std::optional<std::string> identity_on(const vault::SshHost& host,
   return host.authType == AuthType::identity ? host.identityId : std::nullopt;
 }
 
-/// The password of an identity that is for this host alone: the one that the user has typed, or that is saved
-/// with the host. An identity that was only chosen for this connection may be another account than the host's
-/// own.
-std::shared_ptr<const SecureString> password_as(const vault::HostManagerState& hosts,
-                                                const std::string& host_id, const vault::SshHost& host,
+/// The password of an identity that is saved with this host, for it alone. An identity that was only chosen
+/// for this connection may be another account than the host's own.
+std::shared_ptr<const SecureString> password_as(const vault::SshHost& host,
                                                 const std::optional<std::string>& override_identity) {
-  auto identity = identity_on(host, override_identity);
-  if (auto typed = hosts.typed_password(host_id, *identity)) return typed;
-  if (identity != identity_on(host, {})) return nullptr;
+  if (identity_on(host, override_identity) != identity_on(host, {})) return nullptr;
   auto saved = vault::sign_in_password(host);
   return saved && !saved->empty() ? saved : nullptr;
 }
@@ -243,13 +241,15 @@ Task<Result<Credential, CredentialError>> resolve_credential(const vault::VaultM
                                                              std::optional<std::string> override_identity,
                                                              Purpose purpose) {
   if (override_identity) log.info("[SSH] Using override identity: {}", *override_identity);
+  auto typed = hosts.typed_password(host_id, identity_on(*host, override_identity).value_or(""));
   // An identity that the user chose for this connection may come from any vault.
   auto credential =
       CO_TRY(override_identity ? Search{vault, purpose, std::nullopt}.identity(*override_identity)
-                               : Search{vault, purpose, host->teamId}.of(*host));
+                               : Search{vault, purpose, host->teamId, typed}.of(*host));
   if (credential.from == AuthType::identity)
-    if (auto password = password_as(hosts, host_id, *host, override_identity))
+    if (auto password = typed ? typed : password_as(*host, override_identity))
       credential.password = std::move(password);
+  credential.has_typed_password = typed && credential.password == typed;
   log.info("[SSH] Credentials resolved (auth_type: {})", record::name_of(credential.from));
   if (credential.keys.empty()) co_return credential;
 

@@ -33,7 +33,8 @@ struct Credential {
   vault::SshHostAuthType from;  ///< never `none`
   std::string username;
   std::shared_ptr<const SecureString> password = nullptr;  ///< null if there is none
-  std::vector<Key> keys = {};  ///< tried in this order until the server accepts one
+  bool has_typed_password = false;  ///< for this machine only; see HostManagerState::type_password()
+  std::vector<Key> keys = {};       ///< tried in this order until the server accepts one
   std::optional<SecurityKey> security_key = {};
 
   /// Whether a stored password may be sent to the server.

@@ -128,8 +128,7 @@ class PageAsker::Check {
     }
     // The user may take the server for the one whose key the host's entry has, or whose key was lost.
     bool seems_known = host_.serverFingerprint || host_.createdAt < known_.complete_since;
-    if (must_be_confirmed(policy_, target_) || seems_known)
-      CO_TRY(co_await ask_to_trust());
+    if (must_be_confirmed(policy_, target_) || seems_known) CO_TRY(co_await ask_to_trust());
     log.info("[SSH] No stored fingerprint - saving new fingerprint: {}", server_.key);
     CO_TRY(save_in_host());
     tell_saved();
@@ -152,8 +151,10 @@ class PageAsker::Check {
              stored, server_.key);
     auto question = about_key();
     question.storedFingerprint = std::move(stored);
+    if (target_.sends_saved_password) question.sendsPassword = true;
     CO_TRY(co_await ask(std::move(question), key_change));
     log.info("[SSH] User ACCEPTED new fingerprint");
+    states_.hosts.withdraw_passwords(target_.host_id);
     CO_TRY(save_in_host());
     if (!has_moved())
       states_.events.emit(fingerprint_updated(target_.host_id),
@@ -245,17 +246,16 @@ class PageAsker::Check {
 
   Result<void> save_in_host() {
     if (has_moved()) return {};
-    auto saved = states_.hosts.update_host_fingerprint(target_.host_id, server_.key);
+    auto saved = states_.hosts.update_host_fingerprint(target_.host_id, server_.key, server_.way);
     if (saved) return {};
     return fail("Failed to update fingerprint in cache: " + saved.error().detail);
   }
 
   void tell_saved() {
     if (has_moved()) return;
-    states_.events.emit(
-        fingerprint_saved(target_.host_id),
-        FingerprintSaved{target_.host_id, host_.host, host_.port, server_.key, host_.name, target_.username(),
-                         server_.key_type, server_.way, is_stored()});
+    states_.events.emit(fingerprint_saved(target_.host_id),
+                        FingerprintSaved{target_.host_id, host_.host, host_.port, server_.key, host_.name,
+                                         target_.username(), server_.key_type, server_.way, is_stored()});
   }
 
   /// Changes the known hosts. Connecting continues even if the file can't be saved. `change` may outlive this

@@ -193,6 +193,11 @@ class RouteWalk {
   }
 
   Task<Passed> sign_in(const RouteServer& server) {
+    auto& credential = server.credential;
+    if (credential.has_typed_password && options_.hosts.is_withdrawn(credential.password)) {
+      asker_.lacks({server.target.host_id, SecretKind::password});
+      co_return failed(prefix(server) + "Another machine answers now. Enter its password.", true);
+    }
     SignInContext context{
         asker_.listener(server.target),
         options_.vault,

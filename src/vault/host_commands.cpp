@@ -28,7 +28,7 @@ Result<SshHostData> host_get_data(HostManagerState& hosts, std::string hostId, b
 }
 
 /// Signs in to this host as this identity with a typed password, until the vault is locked. Other hosts don't
-/// get it. Null forgets it.
+/// get it. Null forgets it. Without an identity, `identityId` is empty.
 Result<void> host_type_password(HostManagerState& hosts, std::string hostId, std::string identityId,
                                 std::optional<SecureString> password) {
   return hosts.type_password(hostId, identityId,

@@ -29,8 +29,9 @@ SharedHost HostManagerState::find(const std::string& host_id) const {
 
 void HostManagerState::replace(const std::string& host_id, SharedHost changed) {
   // A password that is saved with the host, or removed from it, also replaces the one that was typed.
-  if (changed->password != hosts_.at(host_id)->password && changed->identityId)
-    typed_passwords_.erase({host_id, *changed->identityId});
+  if (changed->password != hosts_.at(host_id)->password)
+    for (auto& identity : {std::string(), changed->identityId.value_or("")})
+      typed_passwords_.erase({host_id, identity});
   put(host_id, std::move(changed));
 }
 
@@ -70,8 +71,20 @@ std::shared_ptr<const SecureString> HostManagerState::typed_password(const std::
   return found == typed_passwords_.end() ? nullptr : found->second;
 }
 
+void HostManagerState::withdraw_passwords(const std::string& host_id) {
+  std::erase_if(typed_passwords_, [&](auto& typed) {
+    bool is_hosts = typed.first.first == host_id;
+    if (is_hosts) withdrawn_.push_back(typed.second);
+    return is_hosts;
+  });
+}
+
+bool HostManagerState::is_withdrawn(const std::shared_ptr<const SecureString>& password) const {
+  return std::ranges::any_of(withdrawn_, [&](auto& former) { return former.lock() == password; });
+}
+
 Result<void, VaultError> HostManagerState::update_host_fingerprint(const std::string& host_id,
-                                                                   std::string fingerprint) {
+                                                                   std::string fingerprint, std::string way) {
   auto host = find(host_id);
   if (!host) {
     log.error("[HostManager] update_host_fingerprint: Host not found in cache: {}", host_id);
@@ -83,7 +96,7 @@ Result<void, VaultError> HostManagerState::update_host_fingerprint(const std::st
            host_id, host->serverFingerprint.value_or("None"), fingerprint);
   auto changed = std::make_shared<SshHost>(*host);
   changed->serverFingerprint = std::move(fingerprint);
-  changed->fingerprintWay.reset();
+  changed->fingerprintWay = std::move(way);
   replace(host_id, std::move(changed));
   return {};
 }

@@ -38,19 +38,26 @@ class HostManagerState {
   /// Replaces an open host by its changed version.
   void replace(const std::string& host_id, SharedHost changed);
 
-  /// Uses a password that the user has typed for this host and this identity, until the vault is locked or
-  /// the address or jump hosts of any host on the way change. The identity's own password may be that of
-  /// other hosts, so neither may take the other's place. Null forgets it. Fails if the account is no longer
-  /// signed in.
+  /// Uses a password that the user has typed for this host and this identity, or for the host's own user if
+  /// the identity is empty. It's only for the machine that answers there now: it's forgotten when the vault
+  /// is locked, when the address or jump hosts of any host on the way change, and when the user trusts
+  /// another host key. The identity's own password may be that of other hosts, so neither may take the
+  /// other's place. Null forgets it. Fails if the account is no longer signed in.
   Result<void> type_password(const std::string& host_id, const std::string& identity_id,
                              std::shared_ptr<const SecureString> password);
   /// Returns that password, or null.
   std::shared_ptr<const SecureString> typed_password(const std::string& host_id,
                                                      const std::string& identity_id) const;
 
-  /// Stores the host key that the user has accepted, until the host is unloaded. The pages store it
-  /// permanently.
-  Result<void, VaultError> update_host_fingerprint(const std::string& host_id, std::string fingerprint);
+  /// Forgets what was typed for a host, because another machine answers in its place.
+  void withdraw_passwords(const std::string& host_id);
+  /// Whether that has happened to a password. Connections that are being opened may still have it.
+  bool is_withdrawn(const std::shared_ptr<const SecureString>& password) const;
+
+  /// Stores the host key that the user has accepted, and the way on which it was seen, until the host is
+  /// unloaded. The pages store it permanently.
+  Result<void, VaultError> update_host_fingerprint(const std::string& host_id, std::string fingerprint,
+                                                   std::string way);
   /// Removes the host key from all personal hosts for which `concerned` returns true. Returns the ids of
   /// those that had one, in ascending order.
   std::vector<std::string> clear_fingerprints(
@@ -69,8 +76,9 @@ class HostManagerState {
   const account::Scope& scope_;
   rt::Signal changed_;
   std::unordered_map<std::string, SharedHost> hosts_;
-  /// By host and identity.
+  /// By host and identity. The identity is empty for the host's own user.
   std::map<std::pair<std::string, std::string>, std::shared_ptr<const SecureString>> typed_passwords_;
+  std::vector<std::weak_ptr<const SecureString>> withdrawn_;
 };
 
 }  // namespace vostel::vault

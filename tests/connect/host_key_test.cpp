@@ -247,6 +247,27 @@ TEST_F(HostKeys, AreNewOnAnotherWayThanTheStoredOne) {
   }
 }
 
+TEST_F(HostKeys, WithdrawATypedPasswordWhenTheyAreReplaced) {
+  auto box = host("box", server.port());
+  box.authType = SshHostAuthType::password;
+  add(box);
+  must(hosts().type_password("box", "", std::make_shared<SecureString>("secret")));
+  EXPECT_EQ(error_of(to("box")), "");
+
+  Server before(box.host, box.port, "SHA256:old");
+  must(run(known_hosts().change([&](KnownHosts& known) { return known.pin_confirmed(before); })));
+  questions.clear();
+  EXPECT_THAT(error_of(to("box")), HasSubstr("Another machine answers now."));
+  EXPECT_EQ(kind_asked(), "changed");
+  EXPECT_FALSE(hosts().typed_password("box", ""));
+
+  // Another connection may just have saved it.
+  must(hosts().type_password("box", "", std::make_shared<SecureString>("secret")));
+  forget_host_key(box.host, box.port);
+  answer = [&](const json::object&) { return hosts().type_password("box", "", nullptr).has_value(); };
+  EXPECT_EQ(error_of(to("box")), "");
+}
+
 /// A jump host may be reached through others that its own entry doesn't name.
 TEST_F(HostKeys, AreSavedWithTheWayOnWhichTheyWereSeen) {
   Sshd gate({.authorized_keys = user_key()});

@@ -143,7 +143,7 @@ export interface Commands {
   get_window_at_position(args: { x: number; y: number; excludeWindowId?: string | null }): WindowAtPosition
   hide_detached_window(args: { windowId: string }): null
   /** Signs in to this host as this identity with a typed password, until the vault is locked. Other hosts don't
-   *  get it. Null forgets it. */
+   *  get it. Null forgets it. Without an identity, `identityId` is empty. */
   "host.type_password"(args: { hostId: string; identityId: string; password?: string | null }): null
   /** Returns the password that was typed for this host and this identity. */
   "host.typed_password"(args: { hostId: string; identityId: string }): string | null

@@ -87,8 +87,7 @@ function texts({ kind, hostName: name, sendsPassword, storedFingerprint }: HostK
     default:
       return {
         title: `The host key of ${name} has changed`,
-        stake:
-          "Someone may be intercepting the connection. Continue only if you know why the key changed, for example because the server was reinstalled.",
+        stake: `Someone may be intercepting the connection. Continue only if you know why the key changed, for example because the server was reinstalled.${sendsPassword ? " Your saved password is sent to whoever holds the new key." : ""}`,
         yes: "Trust new key",
       }
   }

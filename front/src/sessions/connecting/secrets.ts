@@ -1,5 +1,5 @@
 import { type EntrySummary, type ErrorKind, type SecretWanted, call } from "../../backend"
-import { changeHostPassword, keepHostPassword, saveHostPassword } from "../../vault/hosts/changeHost"
+import { saveHostPassword } from "../../vault/hosts/changeHost"
 import { type Host, useHosts } from "../../vault/hosts/store"
 import {
   changePassphrase,
@@ -144,44 +144,36 @@ function findSecret({ hostId, secret, keyId }: SecretWanted, chosen: ConnectAs):
       change: (passphrase) => changePassphrase(key.entryId, passphrase),
       accepted: async (save) => save && keepPassphrase(key.entryId),
     }
-  if (host.authType === "identity") {
-    const identity = identities.get(host.identityId ?? "")
-    return identity ? identityPassword(identity, host, as) : null
+  const identity = host.authType === "identity" ? identities.get(host.identityId ?? "") : null
+  return identity === undefined ? null : passwordOn(host, as, identity)
+}
+
+/** The password of a host's own user, or of an identity on this host. Other hosts may have another one for the same
+ *  identity, so neither may replace or receive the other. Only an identity that has none takes the one that a host
+ *  accepts. */
+function passwordOn(host: Host, as: string | undefined, identity: EntrySummary | null): Secret {
+  const ids = { hostId: host.id, identityId: identity?.entryId ?? "" }
+  const type = (password: string | null) => call("host.type_password", { ...ids, password })
+  /** The length of the password that is saved with the host for this user. */
+  const saved = () => {
+    const { authType, identityId, passwordLength = 0 } = useHosts.getState().hosts.get(host.id) ?? {}
+    const signsIn = authType === "identity" ? identityId : ""
+    return signsIn === ids.identityId ? passwordLength : null
   }
-  const { passwordLength: length = 0, passwordTyped } = host
+  const length = (!as && saved()) || 0
+  const isIdentitys = !!identity && !identity.hasPassword && !length
+  const hasSaved = identity ? !isIdentitys : !!length
   return {
     what: "Password",
     get whose() {
       const { username, name } = useHosts.getState().hosts.get(host.id) ?? host
-      return `${username}@${name}`
-    },
-    ...{ host, as, length, canSave: true },
-    rejected: length ? (passwordTyped ? "typed" : "stored") : null,
-    change: (password) => changeHostPassword(host.id, password),
-    accepted: async (save) => save && keepHostPassword(host.id),
-  }
-}
-
-/** The password of an identity on one host. Other hosts may have another one for the same identity, so neither may
- *  replace or receive the other. Only an identity that has none takes the one that a host accepts. */
-function identityPassword(identity: EntrySummary, host: Host, as: string | undefined): Secret {
-  const ids = { hostId: host.id, identityId: identity.entryId }
-  const type = (password: string | null) => call("host.type_password", { ...ids, password })
-  /** The length of the password that is saved with the host for its own identity. */
-  const saved = () => {
-    const { authType, identityId, passwordLength = 0 } = useHosts.getState().hosts.get(host.id) ?? {}
-    return authType === "identity" && identityId === identity.entryId ? passwordLength : null
-  }
-  const length = (!as && saved()) || 0
-  const isIdentitys = !identity.hasPassword && !length
-  return {
-    what: "Password",
-    get whose() {
-      const { label, username } = useKeys.getState().identities.get(identity.entryId) ?? identity
-      return isIdentitys ? `the identity ${label} on ${host.name}` : `${username}@${host.name}`
+      const now = identity && (useKeys.getState().identities.get(identity.entryId) ?? identity)
+      return isIdentitys
+        ? `the identity ${now!.label} on ${name}`
+        : `${now ? now.username : username}@${name}`
     },
     ...{ host, as, length },
-    rejected: untried.get(idOf("Password", host.id, as))?.isTyped ? "typed" : isIdentitys ? null : "stored",
+    rejected: untried.get(idOf("Password", host.id, as))?.isTyped ? "typed" : hasSaved ? "stored" : null,
     // The host's own password may be that of another account than the one that was chosen.
     canSave: isIdentitys || !as,
     change: (password) => type(password || null),
@@ -190,7 +182,8 @@ function identityPassword(identity: EntrySummary, host: Host, as: string | undef
       const password = await call("host.typed_password", ids)
       if (password === null) return // the password that was saved with the host has been accepted
       if (isIdentitys && (await giveIdentityPassword(identity.entryId, password, save))) await type(null)
-      else if (save && !as && saved() !== null) await saveHostPassword(host.id, identity.entryId, password)
+      else if (save && !as && saved() !== null)
+        await saveHostPassword(host.id, identity?.entryId ?? null, password)
     },
   }
 }

@@ -2,15 +2,14 @@ import { type ForwardSpec, type HostInfo, type OsInfo, type SshHostData, call } 
 import { changeEntry, inTurn, placeEntry, readEntry, writeEntry } from "../entries"
 import { putHosts, useHosts } from "./store"
 
-// A host exists twice: sealed in the vault, and open in the back end's memory. The memory may have more, such as a
-// password that the user typed for a connection and didn't want to save. Most changes are made in both.
+// A host exists twice: sealed in the vault, and open in the back end's memory. Most changes are made in both.
 
 async function store(hostId: string, changes: object) {
   const { userId } = useHosts.getState()
   await writeEntry("host", userId, await changeEntry("host", userId, hostId, changes))
 }
 
-/** Changes a host in the vault only. The back end's memory may have a password that the user didn't want to save. */
+/** Changes what only the vault keeps, or what the back end has already changed in its memory. */
 const changeStored = (hostId: string, changes: object) => inTurn(() => store(hostId, changes))
 
 /** Changes a host in the vault and in the back end's memory. */
@@ -20,8 +19,7 @@ const changeBoth = (hostId: string, changes: object) =>
     await updateHost(hostId, changes)
   })
 
-/** Changes a host in the back end's memory, which may contain more than the vault: see `changeStored`. Returns the
- *  whole host from memory, sealed. */
+/** Changes a host in the back end's memory. Returns the whole host from there, sealed. */
 export async function updateHost(hostId: string, changes: object) {
   const { personalWorkspaceId } = await readEntry("host", useHosts.getState().userId, hostId)
   return call("host_update_and_encrypt", {
@@ -58,26 +56,11 @@ export const saveForwards = (hostId: string, portForwards: ForwardSpec[]) =>
   saveWithHost(hostId, { portForwards })
 export const saveSystem = (hostId: string, os: OsInfo) => saveWithHost(hostId, { os })
 
-/** Signs in to a host with this password until the vault is locked, without saving it in the vault. */
-export async function changeHostPassword(hostId: string, password: string) {
-  await updateHost(hostId, { password })
-  putHosts([
-    { ...useHosts.getState().hosts.get(hostId)!, passwordLength: password.length, passwordTyped: true },
-  ])
-}
-
-/** Saves the password of an identity on one host with that host. */
-export async function saveHostPassword(hostId: string, passwordIdentityId: string, password: string) {
+/** Saves a password with a host: that of its own user, or of an identity on this host alone. */
+export async function saveHostPassword(hostId: string, passwordIdentityId: string | null, password: string) {
   await changeBoth(hostId, { password, passwordIdentityId })
-  const host = useHosts.getState().hosts.get(hostId)!
-  putHosts([{ ...host, passwordLength: password.length, passwordIdentityId, passwordTyped: false }])
-}
-
-/** Saves the password that the back end signs in with in the vault. */
-export async function keepHostPassword(hostId: string) {
-  const { userId } = useHosts.getState()
-  await inTurn(async () => writeEntry("host", userId, await updateHost(hostId, {})))
-  putHosts([{ ...useHosts.getState().hosts.get(hostId)!, passwordTyped: false }])
+  const { passwordIdentityId: _former, ...host } = useHosts.getState().hosts.get(hostId)!
+  putHosts([{ ...host, passwordLength: password.length, ...(passwordIdentityId && { passwordIdentityId }) }])
 }
 
 export async function hostUsed(id: string) {

@@ -19,7 +19,7 @@ const close = (id: string) => {
 /** What is deleted together with hosts, in a sentence. */
 function lostWith(hosts: Host[]) {
   const forwards = hosts.flatMap(({ portForwards = [] }) => portForwards)
-  const hasPassword = hosts.some(({ passwordLength, passwordTyped }) => passwordLength && !passwordTyped)
+  const hasPassword = hosts.some(({ passwordLength }) => passwordLength)
   const several = hosts.length > 1
   const lost = [
     hasPassword && (several ? "saved passwords" : "saved password"),

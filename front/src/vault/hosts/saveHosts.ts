@@ -11,7 +11,6 @@ import {
   writeEntry,
 } from "../entries"
 import { readHost, updateHost } from "./changeHost"
-import { jumpHostsOf } from "./route"
 import { type Host, endpointOf, placed, putHosts, useHosts } from "./store"
 
 /** The members of a host that its editor changes. Without a password or notes, the stored ones stay. Null deletes the
@@ -86,25 +85,15 @@ async function storeHosts(drafts: ReadonlyMap<string, HostDraft>, userId: string
     return { entry, folderId, open: async () => placed(info, { folderId }) }
   }
   const change = async (old: Host, { folderId = old.folderId, ...changes }: HostDraft) => {
-    // The saved host key and system are those of the server at the old address, and so is a password that was only
-    // typed. Behind other jump hosts, the same address may be another server.
+    // The saved host key and system are those of the server at the old address.
     const moved = endpointOf(old) !== endpointOf(changes)
-    const hasNewWay = String(old.jumpHostIds ?? []) !== String(changes.jumpHostIds)
     const entry = await changeEntry("host", userId, old.id, {
       ...changes,
       ...(moved && { serverFingerprint: null, os: null }),
     })
-    const open = async (): Promise<Host> => {
-      if (moved || hasNewWay) {
-        // Hosts behind it first, as their forwards reconnect at once.
-        const behind = [...hosts.keys()].filter((id) => jumpHostsOf(id, hosts).includes(old.id))
-        const reopened = await Promise.allSettled(behind.map((id) => reopen(userId, id)))
-        putHosts(reopened.flatMap((host) => (host.status === "fulfilled" ? host.value : [])))
-        return reopen(userId, old.id)
-      }
-      await updateHost(old.id, changes)
-      const host = placed((await readHost(old.id)).metadata, { ...old, folderId })
-      return changes.password === undefined ? host : { ...host, passwordTyped: false }
+    const open = async () => {
+      await updateHost(old.id, { ...changes, ...(moved && { os: null }) })
+      return placed((await readHost(old.id)).metadata, { ...old, folderId })
     }
     return { entry, folderId, open }
   }
@@ -122,12 +111,6 @@ async function storeHosts(drafts: ReadonlyMap<string, HostDraft>, userId: string
   await writeEntries(userId, rows)
   putHosts(await Promise.all(sealed.map(({ open }) => open())))
   for (const result of results) if (result.status === "rejected") throw result.reason
-}
-
-/** Loads a host as the vault has it, without a password that was only typed. */
-async function reopen(userId: string, id: string): Promise<Host> {
-  const row = await readEntry("host", userId, id)
-  return { ...placed(await call("host_load", { encryptedHost: row }), row), passwordTyped: false }
 }
 
 /** Whether a host signs in with a key or an identity of the vault. */

@@ -5,15 +5,7 @@ import { call } from "../../backend"
 import { readEntry, sealEntry, writeEntry } from "../entries"
 import { deleteFolder, moveInto, saveFolder } from "./folders"
 import { forgetHostKey, hostsWithKeyOf, noteHostKey, seenHostKey } from "./hostKeys"
-import {
-  changeHostPassword,
-  keepHostKey,
-  keepHostPassword,
-  keepHostSignInKey,
-  readHost,
-  saveHostPassword,
-  saveSystem,
-} from "./changeHost"
+import { keepHostKey, keepHostSignInKey, readHost, saveHostPassword, saveSystem } from "./changeHost"
 import { type HostDraft, deleteHosts, draftOf, duplicateHost, saveHost, saveHosts } from "./saveHosts"
 import { editHost } from "../home"
 import { hostDeleted, loadHosts, useHosts } from "./store"
@@ -90,34 +82,6 @@ test("other windows load a changed host again only when the back end knows the c
 
 const row = async (id: string) => JSON.parse((await readEntry("host", "me", id)).encryptedPayload)
 
-test("editing a host doesn't save a password that was typed only to connect", async () => {
-  await loadHosts("me")
-  const { password: _, ...unchanged } = draft
-  const id = await saveHost(null, unchanged)
-  await changeHostPassword(id, "for today")
-  await saveHost(id, { ...draftOf(useHosts.getState().hosts.get(id)!), name: "web-2" })
-  expect(await row(id)).toMatchObject({ name: "web-2" })
-  expect(JSON.stringify(await row(id))).not.toContain("for today")
-  expect(useHosts.getState().hosts.get(id)).toMatchObject({ passwordLength: 9, passwordTyped: true })
-})
-
-test.each([
-  ["at a new address", "web", { host: "elsewhere.example.com" }],
-  ["without its jump host", "web", { jumpHostIds: [] as string[] }],
-  ["behind a jump host at a new address", "gate", { host: "elsewhere.example.com" }],
-] as const)("a password that was typed only to connect isn't for the server %s", async (_, moved, change) => {
-  await loadHosts("me")
-  const { password: _password, ...unchanged } = draft
-  const gate = await saveHost(null, unchanged)
-  const web = await saveHost(null, { ...unchanged, jumpHostIds: [gate] })
-  await changeHostPassword(web, "for today")
-  const id = { gate, web }[moved]
-  await saveHost(id, { ...draftOf(useHosts.getState().hosts.get(id)!), ...change })
-  expect((await call("host_get_data", { hostId: web, includePassword: true })).password).toBeFalsy()
-  expect(useHosts.getState().hosts.get(web)).toMatchObject({ passwordTyped: false })
-  expect(useHosts.getState().hosts.get(id)).toMatchObject(change)
-})
-
 test.each([
   ["it is removed", { password: null }],
   ["the host changes to a key", { authType: "publicKey", sshKeyId: "key" }],
@@ -166,8 +130,7 @@ test("a host key and a system that are saved at the same time are both kept", as
 test("the user's changes aren't lost if a connection saves a fact at the same time", async () => {
   await loadHosts("me")
   const id = await saveHost(null, draft)
-  await changeHostPassword(id, "typed")
-  await Promise.all([keepHostPassword(id), saveSystem(id, { id: "debian" })])
+  await Promise.all([saveHostPassword(id, null, "typed"), saveSystem(id, { id: "debian" })])
   expect(await row(id)).toMatchObject({ password: "typed", os: { id: "debian" } })
 
   vi.resetModules() // the modules that are loaded from now on are those of another window

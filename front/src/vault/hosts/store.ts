@@ -7,8 +7,6 @@ import { inOrder } from "./tree"
 export interface Host extends HostInfo {
   folderId: string | null
   lastUsedAt: number | null
-  /** The user typed its password when connecting, and didn't save it in the vault. */
-  passwordTyped?: boolean
 }
 
 export interface Folder extends FolderSummary {
@@ -105,7 +103,6 @@ export const placed = (info: HostInfo, row: Pick<Row, "folderId" | "lastUsedAt">
   ...info,
   folderId: row.folderId ?? null,
   lastUsedAt: row.lastUsedAt ?? null,
-  passwordTyped: useHosts.getState().hosts.get(info.id)?.passwordTyped ?? false,
 })
 
 /** Replaces hosts in the store, or adds them. */
