@@ -151,8 +151,10 @@ class RouteWalk {
       connected = co_await wire::ssh::Connection::over(std::move(*channel), std::move(options));
     }
     if (connected) co_return std::move(*connected);
-    co_return failed(prefix(server) +
-                     std::move(connected.error()).within("Failed to connect to SSH server").with_causes());
+    bool is_refused = connected.error().kind == wire::ssh::Error::Kind::refused;
+    auto text = std::move(connected.error()).within("Failed to connect to SSH server").with_causes();
+    if (is_refused) text += fmt::format(". Is an SSH server listening on port {}?", host.port);
+    co_return failed(prefix(server) + text);
   }
 
   /// A server may have got additional keys since its key was saved, and present one of those. Connects again

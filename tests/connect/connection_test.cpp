@@ -114,7 +114,10 @@ TEST_F(Routes, ReportWhyAJumpHostOpensNoTunnel) {
           "({}): forwarding is not allowed there (AllowTcpForwarding)",
           closed.port(), label("b")));
   add(host("a", 1));
-  EXPECT_THAT(error_of(to("box")), HasSubstr("\"a\" (alice@127.0.0.1:1): Failed to connect to SSH server: "));
+  EXPECT_THAT(
+      error_of(to("box")),
+      HasSubstr("\"a\" (alice@127.0.0.1:1): Failed to connect to SSH server: Connection refused. Is an "
+                "SSH server listening on port 1?"));
 }
 
 TEST(JumpChain, BeginsWithTheJumpHostsOfTheFirstJumpHost) {

@@ -21,6 +21,8 @@ constexpr auto rest = 1s;
 /// Servers may send other lines before their version (RFC 4253). OpenSSH accepts as many.
 constexpr size_t longest_greeting = 8192;
 constexpr int most_greetings = 1024;
+/// How long the next line may take. Other servers, for example for mail, greet and then wait.
+constexpr auto greeting_pause = 10s;
 
 Error too_slow(std::chrono::seconds limit, std::string_view what) {
   return {Error::Kind::timed_out,
@@ -82,10 +84,15 @@ Task<Result<>> Transport::State::greet() {
   for (int i = 0; i < most_greetings; ++i) {
     auto line = CO_TRY(reader_.next_line(longest_greeting));
     while (!line) {
-      CO_TRY(co_await fill());
+      CO_TRY(greeting_.empty() ? co_await fill()
+                               : co_await limited(greeting_pause, fill(), "identify itself"));
       line = CO_TRY(reader_.next_line(longest_greeting));
     }
-    if (!line->starts_with("SSH-")) continue;  // servers may send other lines first
+    if (!line->starts_with("SSH-")) {
+      if (greeting_.empty()) greeting_ = std::move(*line);
+      continue;
+    }
+    greeting_.clear();
     server_identification = std::move(*line);
     if (server_identification.starts_with("SSH-2.0-") || server_identification.starts_with("SSH-1.99-"))
       co_return Result<>();
@@ -282,6 +289,10 @@ Task<Result<std::unique_ptr<Transport>>> Transport::open(std::unique_ptr<ByteStr
   std::unique_ptr<Transport> transport(new Transport(state));
   rt::spawn(executor, State::write(state));
   auto done = co_await limited(greeting_limit, state->greet(), "identify itself");
+  if (!done && !state->greeting().empty())
+    done =
+        fail(Error::Kind::protocol, fmt::format("The server did not respond as an SSH server. It sent \"{}\"",
+                                                printable(state->greeting())));
   if (done) done = co_await limited(exchange_limit, state->first_key_exchange(), "exchange keys");
   if (!done) co_return state->end(std::move(done).error());
   co_return transport;

@@ -43,6 +43,8 @@ class Transport::State : public std::enable_shared_from_this<State> {
 
   /// Exchanges identification strings, and sends the algorithms that we offer.
   Task<Result<>> greet();
+  /// The first line that the server sent in place of its identification; empty once it has identified itself.
+  const std::string& greeting() const { return greeting_; }
   Task<Result<>> first_key_exchange();
 
   Task<Result<ByteView>> receive();
@@ -106,6 +108,7 @@ class Transport::State : public std::enable_shared_from_this<State> {
   bool exchanging_keys() const { return !own_init_.empty(); }
 
   std::unique_ptr<ByteStream> stream_;
+  std::string greeting_;
   TransportOptions options_;
   std::optional<Error> ended_;
 

@@ -227,6 +227,12 @@ const Fault faults[] = {
     {"speaks an old version",
      [](ScriptedServer& server) { return server.send_raw(as_bytes("SSH-1.5-old\n")); },
      Error::Kind::protocol},
+    {"is a mail server",
+     [](ScriptedServer& server) -> Task<> {
+       co_await server.send_raw(as_bytes("220 mail.example ESMTP\r\n"));
+       co_await server.stay_silent();
+     },
+     Error::Kind::protocol},
     {"greets without an end",
      [](ScriptedServer& server) -> Task<> { co_await server.send_raw(Bytes(20'000, 'x')); },
      Error::Kind::protocol},
