@@ -38,7 +38,8 @@ export function SignIn({ pane, secret, steps, message, notice, connect, giveUp }
 
   const signIn = async () => {
     if (what === "Code" && !typed) throw "Enter the code."
-    await giveSecret(secret, typed, keep)
+    const empty = what === "Password" && !rejected ? "" : null // as on a new router
+    await giveSecret(secret, typed ?? empty, keep)
     await connect()
   }
   return (

@@ -176,7 +176,7 @@ function passwordOn(host: Host, as: string | undefined, identity: EntrySummary |
     rejected: untried.get(idOf("Password", host.id, as))?.isTyped ? "typed" : hasSaved ? "stored" : null,
     // The host's own password may be that of another account than the one that was chosen.
     canSave: isIdentitys || !as,
-    change: (password) => type(password || null),
+    change: type,
     forget: () => type(null),
     async accepted(save) {
       const password = await call("host.typed_password", ids)
