@@ -195,6 +195,12 @@ export async function workspaceOf(userId: string, folderId: string | null = null
   )
 }
 
+let lastBirth = 0
+
+/** The creation time of a new entry. No other entry has the same, so a restore recognizes entries by it after all
+ *  changes. */
+export const timeOfBirth = () => (lastBirth = Math.max(lastBirth + 1, Date.now()))
+
 /** Seals a new entry without storing it. */
 export async function sealEntry(
   userId: string,
@@ -204,7 +210,7 @@ export async function sealEntry(
 ): Promise<SealedEntry> {
   const personalWorkspaceId = await workspace
   const seal = await call("km_create_vault_entry", {
-    payloadJson: JSON.stringify(payload),
+    payloadJson: JSON.stringify({ createdAt: timeOfBirth(), ...payload }),
     entryId,
     expectedUserId: userId,
     personalWorkspaceId,

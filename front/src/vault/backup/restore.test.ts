@@ -2,6 +2,7 @@ import { expect, test, vi } from "vitest"
 
 import { bridge } from "../../../stand-in/backend"
 import { call } from "../../backend"
+import { changeEntry, writeEntry } from "../entries"
 import { deleteFolder, saveFolder } from "../hosts/folders"
 import { deleteHosts, duplicateHost, saveHost, saveHosts } from "../hosts/saveHosts"
 import { loadHosts, useHosts } from "../hosts/store"
@@ -71,23 +72,6 @@ test("a restored host keeps all its keys, also those that the vault already has"
   expect(restored).toMatchObject({ sshKeyId: "ours", sshKeyIds: ["ours", "another"] })
 })
 
-test("a restore brings back a deleted host that another one resembles", async () => {
-  await loadHosts("me")
-  for (const id of useHosts.getState().hosts.keys()) await deleteHosts([id])
-  const input = { expectedUserId: "me", path: "", password: "", personalWorkspaceId: "" }
-  const backup = await call("vault_backup_import", { input })
-  const [folder, host] = [backup.folders[0]!, backup.entries.find(({ kind }) => kind === "host")!]
-  backup.folders.push({ ...folder, id: "second", name: "Second customer" })
-  backup.entries.push({ ...host, id: "twin", folderId: "second" })
-  offer(backup)
-  await restore("me", await open(), true)
-  const [first] = useHosts.getState().hosts.values()
-  await deleteHosts([first!.id])
-  await restore("me", await open(), true)
-  const folders = [...useHosts.getState().hosts.values()].map(({ folderId }) => folderId)
-  expect(new Set(folders).size).toBe(2)
-})
-
 test("hosts and identities use a deleted key or jump host again once it's restored", async () => {
   await loadHosts("me")
   await loadKeys("me")
@@ -123,30 +107,6 @@ test("hosts and identities use a deleted key or jump host again once it's restor
   expect([hosts.size, useKeys.getState().identities.size]).toEqual([3, 1])
 })
 
-test("a restore tells customers' equal hosts apart after one was moved, and knows renamed hosts", async () => {
-  vi.restoreAllMocks()
-  await loadHosts("me")
-  await deleteHosts([...useHosts.getState().hosts.keys()])
-  const way = { port: 22, username: "root", tags: [], jumpHostIds: [], authType: "password" as const }
-  const pause = () => new Promise((r) => setTimeout(r, 5))
-  const a = await saveHost(null, { ...way, name: "web", host: "10.0.0.1" })
-  await pause()
-  const b = await saveHost(null, { ...way, name: "web", host: "10.0.0.1" })
-  await pause()
-  const c = await saveHost(null, { ...way, name: "old", host: "10.0.0.3" })
-  await pause()
-  const app = await saveHost(null, { ...way, name: "app", host: "10.0.0.7", jumpHostIds: [a] })
-  const ids = new Map([a, b, c, app].map((id) => [id, `${id} in the backup`]))
-  await offerCopy(ids)
-  await saveHost(c, { ...way, name: "new", host: "10.0.0.3" })
-  await duplicateHost(app)
-  await deleteHosts([a, app])
-  await restore("me", await open(), true)
-  const { hosts } = useHosts.getState()
-  expect(names().sort()).toEqual(["app", "app (copy)", "new", "web", "web"])
-  expect(hosts.get(ids.get(app)!)!.jumpHostIds).toEqual([ids.get(a)])
-})
-
 test("hosts return to a deleted folder once it's restored", async () => {
   vi.restoreAllMocks()
   await loadHosts("me")
@@ -160,29 +120,6 @@ test("hosts return to a deleted folder once it's restored", async () => {
   await restore("me", await open(), true)
   const [again] = useHosts.getState().folders.keys()
   expect([...useHosts.getState().hosts.values()].map(({ folderId }) => folderId)).toEqual([again])
-})
-
-test("a restore brings back a deleted host whose address one that was imported with it has", async () => {
-  vi.restoreAllMocks()
-  await loadHosts("me")
-  await deleteHosts([...useHosts.getState().hosts.keys()])
-  const way = { host: "10.0.0.1", port: 22, tags: [], jumpHostIds: [], authType: "password" as const }
-  const root = { ...way, name: "as root", username: "root" }
-  const deploy = { ...way, name: "deploy", username: "deploy" }
-  vi.spyOn(Date, "now").mockReturnValue(1000)
-  await saveHosts(new Map(Object.entries({ root, deploy })))
-  const { entries } = await vaultContents("me")
-  const hosts = entries.filter(({ id }) => ["root", "deploy"].includes(id))
-  const backup = {
-    entries: hosts.map((host) => ({ ...host, id: `${host.id} before` })),
-    folders: [],
-    fingerprints: [],
-  }
-  offer(backup)
-  await saveHost("deploy", { ...deploy, name: "renamed" })
-  await deleteHosts(["root"])
-  await restore("me", await open(), true)
-  expect(names()).toContain("as root")
 })
 
 test("a restore knows folders that were renamed or moved, and puts deleted hosts back into them", async () => {
@@ -206,4 +143,109 @@ test("a restore knows folders that were renamed or moved, and puts deleted hosts
   const { hosts, folders } = useHosts.getState()
   expect([...folders.values()].map(({ name }) => name).sort()).toEqual(["Clients", "Web shop"])
   expect([...hosts.values()].map(({ folderId }) => folderId)).toEqual([shop, shop])
+})
+
+const way = { port: 22, username: "root", tags: [], jumpHostIds: [], authType: "password" as const }
+/** Two customers, whose gateways have the same name and address. Their ids say which is which. */
+const customers = (a: string, b: string) => ({
+  "A gate": { ...way, name: "gate", host: "10.0.0.1", folderId: a },
+  "A web": { ...way, name: "web", host: "10.0.0.2", folderId: a, jumpHostIds: ["A gate"] },
+  "A db": { ...way, name: "db", host: "10.0.0.3", folderId: a },
+  "B gate": { ...way, name: "gate", host: "10.0.0.1", folderId: b },
+})
+type Customers = ReturnType<typeof customers>
+
+/** What a restore adds after a change: [change, the change, added hosts, and those if earlier releases had imported all
+ *  hosts together]. */
+test.each<[string, (was: Customers) => Promise<unknown>, string[], string[]?]>([
+  ["nothing", async () => {}, []],
+  ["a new name", (was) => saveHost("A web", { ...was["A web"], name: "shop" }), []],
+  ["a new address", (was) => saveHost("A web", { ...was["A web"], host: "10.9.9.9" }), []],
+  ["another folder", (was) => saveHost("A db", { ...was["A db"], folderId: null }), []],
+  ["deleted hosts", () => deleteHosts(["A gate", "A web"]), ["A gate", "A web via A gate"]],
+  [
+    "deleted hosts, while the other customer’s gateway was moved",
+    async (was) => {
+      await deleteHosts(["A gate", "A web"])
+      await saveHost("B gate", { ...was["B gate"], folderId: null })
+    },
+    ["A gate", "A web via A gate"],
+    ["A gate", "A web via A gate", "B gate"],
+  ],
+  [
+    "a deleted host, while another got its name and address",
+    async (was) => {
+      await deleteHosts(["A web"])
+      await saveHost("A db", { ...was["A web"], folderId: null })
+    },
+    ["A web via A gate"],
+    ["A db"],
+  ],
+  [
+    "a deleted host that was added again",
+    async (was) => {
+      await deleteHosts(["A db"])
+      await saveHost(null, was["A db"])
+    },
+    [],
+  ],
+  [
+    "a deleted host, whose name and address another customer’s got",
+    async (was) => {
+      await deleteHosts(["A web"])
+      await saveHost(null, { ...was["A web"], jumpHostIds: ["A db"] })
+    },
+    ["A web via A gate"],
+  ],
+  [
+    "a deleted host with a copy",
+    async () => {
+      await duplicateHost("A db")
+      await deleteHosts(["A db"])
+    },
+    ["A db"],
+  ],
+])("a restore after %s adds only what is missing", async (_, change, added, addedToImport = added) => {
+  for (const together of [false, true]) {
+    vi.restoreAllMocks()
+    await loadHosts("me")
+    await deleteHosts([...useHosts.getState().hosts.keys()])
+    for (const id of useHosts.getState().folders.keys()) await deleteFolder(id)
+    const [a, b] = [await saveFolder(null, "A", null), await saveFolder(null, "B", null)]
+    const was = customers(a, b)
+    const ids = Object.keys(was)
+    await saveHosts(new Map(Object.entries(was)))
+    if (together)
+      for (const id of ids)
+        await writeEntry("host", "me", await changeEntry("host", "me", id, { createdAt: 1000 }))
+    await loadHosts("me")
+    await offerCopy(new Map([...ids, a, b].map((id) => [id, `${id} before`])))
+
+    await change(was)
+    const before = useHosts.getState().hosts
+    await restore("me", await open(), true)
+    const { hosts, folders } = useHosts.getState()
+    const nameOf = (id: string) => `${folders.get(hosts.get(id)!.folderId!)?.name} ${hosts.get(id)!.name}`
+    const found = [...hosts.values()]
+      .filter(({ id }) => !before.has(id))
+      .map(({ id, jumpHostIds = [] }) => [nameOf(id), ...jumpHostIds.map(nameOf)].join(" via "))
+    expect(found.sort()).toEqual(together ? addedToImport : added)
+  }
+})
+
+test("copies that a restore adds are new entries, and those that earlier releases added are known", async () => {
+  vi.restoreAllMocks()
+  await loadHosts("me")
+  await deleteHosts([...useHosts.getState().hosts.keys()])
+  await restore("me", await open(), false)
+  await restore("me", await open(), false)
+  const copies = [...useHosts.getState().hosts.values()]
+  expect(new Set(copies.map(({ createdAt }) => createdAt)).size).toBe(2)
+
+  for (const { id } of copies)
+    await writeEntry("host", "me", await changeEntry("host", "me", id, { createdAt: 1000 }))
+  await loadHosts("me")
+  await offerCopy(new Map(copies.map(({ id }) => [id, `${id} before`])))
+  await restore("me", await open(), true)
+  expect(useHosts.getState().hosts.size).toBe(2)
 })

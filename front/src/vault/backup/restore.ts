@@ -14,12 +14,14 @@ import {
   placing,
   resealEntry,
   sealEntry,
+  timeOfBirth,
   workspaceOf,
   writeEntries,
 } from "../entries"
 import { updateHost } from "../hosts/changeHost"
 import { writingHostKey } from "../hosts/hostKeys"
-import { loadHosts, useHosts } from "../hosts/store"
+import { wayOf } from "../hosts/route"
+import { endpointOf, loadHosts, useHosts } from "../hosts/store"
 import { group } from "../hosts/tree"
 import { loadKeys, useKeys } from "../keys/store"
 
@@ -59,24 +61,33 @@ const inspect = ({ id, kind, ...seal }: Imported): Promise<HostInfo | EntrySumma
     () => null,
   )
 
-/** What identifies an entry. */
-interface Item {
-  id: string
-  createdAt: number
-  /** Equal for entries which the user would call the same. Two identities can have one name and user with different
-   *  passwords: they are the same if they were created together. */
-  sign: string
-  host?: HostInfo & { folderId?: string | null }
-}
+/** What two equal entries have in common, the surest first. */
+const comparisons = ["unchanged", "moved", "changed", "addedAgain"] as const
 
-function itemOf(entry: HostInfo | EntrySummary): Item {
-  const { createdAt } = entry
-  if (!("entryId" in entry)) {
-    const sign = [entry.name, entry.username, entry.host.toLowerCase(), entry.port]
-    return { id: entry.id, createdAt, sign: JSON.stringify(sign), host: entry }
+/** An entry with a text for each comparison. */
+type Item = { id: string } & Record<(typeof comparisons)[number], string>
+
+/** Each entry has a creation time of its own, which it keeps when it's changed or restored. Only hosts that earlier
+ *  releases imported together share theirs. */
+function itemOf(
+  entry: HostInfo | EntrySummary,
+  hosts: ReadonlyMap<string, HostInfo>,
+  folderId?: string | null,
+): Item {
+  const isHost = "host" in entry
+  const id = isHost ? entry.id : entry.entryId
+  const birth = [isHost ? "host" : entry.entryType, entry.createdAt]
+  const sign = isHost ? [entry.name, entry.username, endpointOf(entry)] : [entry.label, entry.username]
+  const place = [folderId, isHost && wayOf(id, hosts)]
+  const text = JSON.stringify
+  return {
+    id,
+    unchanged: text([birth, sign, place]),
+    moved: text([birth, sign]),
+    changed: text(birth),
+    // Identities with the same name and user can have different passwords.
+    addedAgain: isHost ? text([sign, place]) : (entry.fingerprint ?? id),
   }
-  const sign = [entry.entryType, entry.label, entry.fingerprint ?? [entry.username, createdAt]]
-  return { id: entry.entryId, createdAt, sign: JSON.stringify(sign) }
 }
 
 async function findKnown({ entries, folders }: BackupImport) {
@@ -91,39 +102,32 @@ async function findKnown({ entries, folders }: BackupImport) {
     if (same) known.set(id, same.id)
   }
 
-  const left = new Set([...hosts.values(), ...keys.values(), ...identities.values()].map(itemOf))
-  if (!left.size) return known
-  const found = await Promise.all(entries.map(async (entry) => ({ entry, found: await inspect(entry) })))
-  const theirs = found.flatMap(({ entry, found }) => (found ? { ...itemOf(found), entry } : []))
-  /** Each of the vault's items matches only one in the backup, which is equal in `by`. */
-  const match = (
-    by: "sign" | "createdAt",
-    isSame: (ours: Item, their: Item, isInPlace: boolean) => boolean,
-  ) => {
-    const groups = group(left, (item) => item[by])
-    for (const { entry, ...their } of theirs) {
-      if (known.has(entry.id)) continue
-      const place = entry.folderId ? known.get(entry.folderId) : null
-      const same = groups
-        .get(their[by])
-        ?.find((ours) => left.has(ours) && isSame(ours, their, ours.host?.folderId === place))
-      if (same && left.delete(same)) known.set(entry.id, same.id)
+  const items = [...hosts.values(), ...keys.values(), ...identities.values()].map((entry) =>
+    itemOf(entry, hosts, "host" in entry ? entry.folderId : null),
+  )
+  if (!items.length) return known
+  const inspected = await Promise.all(entries.map(inspect))
+  const theirHosts = new Map(
+    inspected.flatMap((entry) => (entry && "host" in entry ? [[entry.id, entry]] : [])),
+  )
+  const theirs = inspected.flatMap((entry, index) => {
+    const { folderId } = entries[index]!
+    return entry ? itemOf(entry, theirHosts, known.get(folderId ?? "") ?? folderId) : []
+  })
+  for (const by of comparisons) {
+    const taken = new Set(known.values())
+    const groups = group(
+      items.filter(({ id }) => !taken.has(id)),
+      (item) => item[by],
+    )
+    const unknown = theirs.filter(({ id }) => !known.has(id))
+    for (const [text, equal] of group(unknown, (item) => item[by])) {
+      const ours = groups.get(text) ?? []
+      // If the vault has as many, none is missing. But of several changed hosts, each could be any other.
+      if (ours.length >= equal.length && (by !== "changed" || ours.length === 1))
+        equal.forEach(({ id }, index) => known.set(id, ours[index]!.id))
     }
   }
-  // The user may have several hosts with the same name and address, for different customers. Hosts keep the time of
-  // their creation, also when they are renamed, moved or restored.
-  match("sign", (ours, their, isInPlace) => isInPlace && ours.createdAt === their.createdAt)
-  match("sign", (ours, their) => ours.createdAt === their.createdAt)
-  // Hosts that were imported together share that time, so a part of their name and address doesn't identify them.
-  const times = theirs.flatMap(({ host, createdAt }) => (host ? createdAt : []))
-  match(
-    "createdAt",
-    (ours, { host, createdAt }) =>
-      !!host &&
-      times.indexOf(createdAt) === times.lastIndexOf(createdAt) &&
-      (ours.host?.name === host.name || ours.host?.host === host.host),
-  )
-  match("sign", (_, their, isInPlace) => isInPlace || !their.host)
 
   // A folder that was renamed or moved still has most of its content.
   const placeNow = (id: string) => hosts.get(id)?.folderId ?? ours.get(id)?.parentId
@@ -151,12 +155,16 @@ async function add(userId: string, backup: OpenBackup, skipKnown: boolean) {
   const known: OpenBackup["known"] = skipKnown ? backup.known : new Map()
   const ours = <Id extends string | null>(id: Id) => known.get(id ?? "") ?? id
   const isNew = ({ id }: { id: string }) => !known.has(id)
-  const createdAt = Date.now()
 
   const entryRow = async (imported: Imported): Promise<NewRow> => {
     const { id, kind, favorite, folder, folderId, sortOrder, label: _, fromTeam: __, ...seal } = imported
     const entry: SealedEntry = { ...seal, id, teamId: null, personalWorkspaceId }
-    const changes = known.size ? replacing(await referencesIn({ ...imported, ...entry }), known) : {}
+    const isCopy = !skipKnown && backup.known.has(id)
+    const changes = isCopy
+      ? { createdAt: timeOfBirth() }
+      : known.size
+        ? replacing(await referencesIn({ ...imported, ...entry }), known)
+        : {}
     return {
       kind: kinds[kind].table,
       entry: Object.keys(changes).length ? await resealEntry(userId, entry, changes) : entry,
@@ -185,7 +193,7 @@ async function add(userId: string, backup: OpenBackup, skipKnown: boolean) {
   }
   const folderRow = async ({ id, name, parentId, favorite, sortOrder }: (typeof folders)[number]) => ({
     kind: "folder" as const,
-    entry: await sealEntry(userId, id, { name, createdAt, schemaVersion: 1 }, personalWorkspaceId),
+    entry: await sealEntry(userId, id, { name, schemaVersion: 1 }, personalWorkspaceId),
     place: { parentId: ours(parentId), favorite: Number(favorite), sortOrder: sortOrder ?? 0 },
   })
   const rows = await Promise.all([

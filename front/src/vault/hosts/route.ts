@@ -1,8 +1,9 @@
-import { type Host, endpointOf } from "./store"
+import type { HostInfo } from "../../backend"
+import { endpointOf } from "./store"
 
 /** Returns the ids of the jump hosts on the way to a host, in order. The first of them may have jump hosts of its
  *  own. */
-export function jumpHostsOf(target: string, hosts: ReadonlyMap<string, Host>): string[] {
+export function jumpHostsOf(target: string, hosts: ReadonlyMap<string, HostInfo>): string[] {
   const way: string[] = []
   const seen = new Set<string>()
   for (let id: string | undefined = target; id && !seen.has(id);) {
@@ -16,7 +17,7 @@ export function jumpHostsOf(target: string, hosts: ReadonlyMap<string, Host>): s
 
 /** Names the addresses of the jump hosts on the way to a host. Behind others, the same private address is another
  *  server. */
-export const wayOf = (host: string, hosts: ReadonlyMap<string, Host>) =>
+export const wayOf = (host: string, hosts: ReadonlyMap<string, HostInfo>) =>
   jumpHostsOf(host, hosts)
     .map((id) => hosts.get(id))
     .map((jumpHost) => (jumpHost ? endpointOf(jumpHost) : "?"))

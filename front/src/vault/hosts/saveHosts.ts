@@ -6,6 +6,7 @@ import {
   readEntry,
   resealEntry,
   sealEntry,
+  timeOfBirth,
   workspaceOf,
   writeEntries,
   writeEntry,
@@ -78,8 +79,7 @@ async function storeHosts(drafts: ReadonlyMap<string, HostDraft>, userId: string
   }
 
   const create = async (id: string, { folderId = null, ...draft }: HostDraft) => {
-    const payload = { ...draft, createdAt: Date.now(), schemaVersion: 1 }
-    const entry = await sealEntry(userId, id, payload, workspaceIn(folderId))
+    const entry = await sealEntry(userId, id, { ...draft, schemaVersion: 1 }, workspaceIn(folderId))
     // An entry that can't be opened must not get into the database.
     const info = await call("host_load", { encryptedHost: entry })
     return { entry, folderId, open: async () => placed(info, { folderId }) }
@@ -159,7 +159,7 @@ export async function duplicateHost(hostId: string): Promise<string> {
     },
   })
   const copy = { id, teamId: null, personalWorkspaceId, ...seal }
-  const entry = await resealEntry(userId, copy, { createdAt: Date.now() }) // a restore recognizes hosts by it
+  const entry = await resealEntry(userId, copy, { createdAt: timeOfBirth() })
   const info = await call("host_load", { encryptedHost: entry })
   await writeEntry("host", userId, entry, { folderId })
   putHosts([placed(info, { folderId })])

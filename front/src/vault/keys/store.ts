@@ -151,8 +151,7 @@ export const saveIdentity = (id: string | null, payload: IdentityPayload) =>
 
 async function add(kind: keyof typeof kinds, payload: object, userId = useKeys.getState().userId) {
   const { type } = kinds[kind]
-  const entry = { type, ...payload, createdAt: Date.now() }
-  return put(kind, await sealEntry(userId, crypto.randomUUID(), entry))
+  return put(kind, await sealEntry(userId, crypto.randomUUID(), { type, ...payload }))
 }
 
 /** Uses this passphrase for a key until the vault is locked, without saving it in the vault. */
