@@ -80,7 +80,9 @@ export const openssh: Answers = {
     return { entry, label, keyType: payload.keyType, fingerprint }
   },
   ssh_check_companion_certificate: ({ keyFilePath }) =>
-    keyFilePath.endsWith("ci_deploy") ? { content: "ssh-ed25519-cert-v01@openssh.com AAAA ci\n" } : null,
+    keyFilePath.endsWith("ci_deploy")
+      ? { content: "ssh-ed25519-cert-v01@openssh.com AAAA ci\n", metadata: { validBefore: 2_000_000_000 } }
+      : null,
   ssh_config_export: ({ input: { hosts } }) => ({
     keys: [],
     text: "",

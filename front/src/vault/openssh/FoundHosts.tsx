@@ -3,7 +3,7 @@ import { type CSSProperties, useState } from "react"
 import { nameOf, plainName } from "../../ui/paths"
 import { List } from "../../ui/List"
 import { State } from "../../ui/State"
-import { plain } from "../../ui/text"
+import { counted, plain } from "../../ui/text"
 import { addressOf } from "../hosts/search"
 import type { FoundHost } from "./plan"
 
@@ -31,7 +31,18 @@ export const columnsOf = (hosts: FoundHost[]) =>
     "--ways": widthOf(hosts.map(wayIn)),
   }) as CSSProperties
 
-/** The hosts in a configuration, with a checkbox for each that isn't in the vault yet. */
+/** Whether there is anything to import: the vault doesn't have this host yet, or has it differently. */
+export const isOpen = ({ known, elsewhere, newForwards }: FoundHost) =>
+  !known || !!elsewhere || newForwards.length > 0
+
+/** Says what an import changes in a host of the vault. */
+function inVault({ name, known, elsewhere, newForwards }: FoundHost) {
+  if (elsewhere) return plain(`replaces ${elsewhere}`)
+  if (newForwards.length) return `adds ${counted(newForwards.length, "port forward")}`
+  return known!.name === name ? "already in vault" : `in vault as ${plain(known!.name)}`
+}
+
+/** The hosts in a configuration, with a checkbox for each that can be imported. */
 export function FoundHosts({ hosts, unticked, taken, toggle }: FoundHostsProps) {
   const [last, setLast] = useState("")
   const chosen = hosts.find(({ name }) => name === last)
@@ -43,7 +54,7 @@ export function FoundHosts({ hosts, unticked, taken, toggle }: FoundHostsProps) 
         <span>Address</span>
         <span>Key</span>
         <span>Via</span>
-        <span>Not imported</span>
+        <span>Note</span>
       </div>
       <List
         id="found-hosts"
@@ -53,11 +64,11 @@ export function FoundHosts({ hosts, unticked, taken, toggle }: FoundHostsProps) 
         keyOf={({ name }) => name}
         chosen={chosen?.name ?? null}
         choose={({ name }) => setLast(name)}
-        isChecked={({ name, known }) => (known ? undefined : !unticked.has(name))}
+        isChecked={(host) => (isOpen(host) ? !unticked.has(host.name) : undefined)}
         actions={(host = hosts[0]) => [
           [
             host &&
-              !host.known && { label: "Select or deselect", keys: "Space", act: () => toggle(host.name) },
+              isOpen(host) && { label: "Select or deselect", keys: "Space", act: () => toggle(host.name) },
           ],
         ]}
       >
@@ -69,10 +80,12 @@ export function FoundHosts({ hosts, unticked, taken, toggle }: FoundHostsProps) 
             <span title={plain(host.keys.join(", "))}>{plainName(keysIn(host))}</span>
             <span>{plain(wayIn(host))}</span>
             {host.known && !taken.has(host.name) ? (
-              <span>already in vault</span>
+              <span className={isOpen(host) ? "asks" : ""} title={inVault(host)}>
+                {inVault(host)}
+              </span>
             ) : (
               <span className="asks" title={host.leftOut.join(", ")}>
-                {plain(host.leftOut.join(", "))}
+                {host.leftOut.length > 0 && plain(`without ${host.leftOut.join(", ")}`)}
               </span>
             )}
           </>
@@ -90,10 +103,10 @@ interface TickProps {
 
 /** The keyboard stays in the list, where Space does the same. Its label becomes a part of the row's, since the web view
  *  doesn't tell screen readers about `aria-checked` of rows. */
-function Tick({ host: { name, known }, ticked, toggle }: TickProps) {
-  if (known) return <State is="done" />
+function Tick({ host, ticked, toggle }: TickProps) {
+  if (!isOpen(host)) return <State is="done" />
   return (
-    <span className="tick" onClick={() => toggle(name)}>
+    <span className="tick" onClick={() => toggle(host.name)}>
       <input
         type="checkbox"
         tabIndex={-1}

@@ -20,10 +20,10 @@ export function FoundKeys({ keys, unticked, toggle, passphrases, type, refusals 
   return (
     <section>
       <h2>Keys</h2>
-      {keys.map(({ path, name, hosts, known, encrypted }) => (
+      {keys.map(({ path, name, hosts, known, certificate, encrypted }) => (
         <div key={path} className="key">
           <label className="check" title={path}>
-            {known ? (
+            {known && !certificate ? (
               <State is="done" />
             ) : (
               <input type="checkbox" checked={!unticked.has(path)} onChange={() => toggle(path)} />
@@ -31,7 +31,9 @@ export function FoundKeys({ keys, unticked, toggle, passphrases, type, refusals 
             {plain(name)}
             <span className="quiet">
               {known
-                ? "already in vault"
+                ? certificate
+                  ? "new certificate"
+                  : "already in vault"
                 : `for ${hosts.length === 1 ? plain(hosts[0]!) : counted(hosts.length, "host")}`}
             </span>
           </label>

@@ -1,6 +1,5 @@
 import { useEffect, useMemo, useRef, useState } from "react"
 
-import type { ConfigScan } from "../../backend"
 import { useActions } from "../../ui/actions"
 import { Buttons } from "../../ui/Form"
 import { useKeyboardAfter } from "../../ui/keyboard"
@@ -8,19 +7,20 @@ import { countedAll } from "../../ui/text"
 import { useAction } from "../../ui/useAction"
 import { useHosts } from "../hosts/store"
 import { useKeys } from "../keys/store"
-import { FoundHosts, columnsOf } from "./FoundHosts"
+import { FoundHosts, columnsOf, isOpen } from "./FoundHosts"
 import { FoundKeys } from "./FoundKeys"
 import { LeftOut } from "./LeftOut"
-import { planOf, toggled } from "./plan"
+import { type FoundKey, type Scan, planOf, toggled, untickedIn } from "./plan"
 import { importHosts } from "./importHosts"
 import { closeImport, scan, usualPath } from "./openImport"
 import "./ImportPage.css"
 
-const unread: { path: string; scan: ConfigScan } = {
+const unread: { path: string; scan: Scan } = {
   path: "",
   scan: { path: "", hosts: [], keys: [], patterns: [], matches: [], skipped: [], warnings: [] },
 }
 const none: ReadonlySet<string> = new Set()
+const isNew = ({ known, certificate }: FoundKey) => !known || !!certificate
 
 /** Shows what can be imported from an OpenSSH configuration. Nothing is stored until the user confirms. */
 export function ImportPage() {
@@ -40,19 +40,17 @@ export function ImportPage() {
   const plan = useMemo(() => planOf(found.scan, hosts.values(), keys.values()), [found, hosts, keys])
   const columns = useMemo(() => columnsOf(plan.hosts), [plan])
   const wanted = {
-    hosts: plan.hosts.filter(({ name, known }) => !known && !unticked.has(name)),
-    keys: plan.keys.filter(({ path, known }) => known || !unticked.has(path)),
+    hosts: plan.hosts.filter((host) => isOpen(host) && !unticked.has(host.name)),
+    keys: plan.keys.filter((key) => !isNew(key) || !unticked.has(key.path)),
   }
-  const toggleKey = (key: string) =>
-    setUnticked(
-      new Set(unticked.has(key) ? [...unticked].filter((other) => other !== key) : [...unticked, key]),
-    )
+  const toggle = (key: string) => setUnticked(toggled(unticked, plan.hosts, key))
 
   const read = async () => {
     setFound(unread)
-    setUnticked(none)
     setTaken(none)
-    setFound({ path, scan: await scan(path) })
+    const next = await scan(path)
+    setUnticked(untickedIn(planOf(next, hosts.values(), keys.values()).hosts))
+    setFound({ path, scan: next })
   }
   useEffect(() => void run(read), [])
   const form = useRef<HTMLFormElement>(null)
@@ -73,7 +71,7 @@ export function ImportPage() {
     if (!Object.keys(refusals).length) closeImport()
   }
   const cancel = { label: "Cancel", keys: "Escape", act: closeImport }
-  const newKeys = wanted.keys.filter(({ known }) => !known)
+  const newKeys = wanted.keys.filter(isNew)
   const offer = countedAll([wanted.hosts.length, "host"], [newKeys.length, "key"])
   const main =
     path !== found.path
@@ -100,18 +98,13 @@ export function ImportPage() {
       </header>
       <div className="found" style={columns}>
         {error && <p role="alert">{error}</p>}
-        <FoundHosts
-          hosts={plan.hosts}
-          unticked={unticked}
-          taken={taken}
-          toggle={(name) => setUnticked(toggled(unticked, plan.hosts, name))}
-        />
+        <FoundHosts hosts={plan.hosts} unticked={unticked} taken={taken} toggle={toggle} />
       </div>
       <aside>
         <FoundKeys
           keys={plan.keys}
           unticked={unticked}
-          toggle={toggleKey}
+          toggle={toggle}
           passphrases={passphrases}
           type={(path, passphrase) => setPassphrases({ ...passphrases, [path]: passphrase })}
           refusals={refusals}

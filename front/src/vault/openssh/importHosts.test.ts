@@ -1,19 +1,21 @@
 import { expect, test, vi } from "vitest"
 
 import { bridge } from "../../../stand-in/backend"
-import { call } from "../../backend"
+import { type ScannedHost, call } from "../../backend"
 import { readEntry } from "../entries"
+import { saveForwards } from "../hosts/changeHost"
 import { deleteHosts } from "../hosts/saveHosts"
-import { loadHosts, useHosts } from "../hosts/store"
+import { type Host, loadHosts, useHosts } from "../hosts/store"
 import { deleteKey, loadKeys, useKeys } from "../keys/store"
-import { planOf, toggled } from "./plan"
+import { scan, usualPath } from "./openImport"
+import { planOf, toggled, untickedIn } from "./plan"
 import { importHosts } from "./importHosts"
 
 test("a repeated import adds nothing twice, and adds a key whose passphrase was wrong before", async () => {
   await loadHosts("me")
   await loadKeys("me")
-  const scan = await call("ssh_config_scan", {})
-  const plan = () => planOf(scan, useHosts.getState().hosts.values(), useKeys.getState().keys.values())
+  const found = await scan(usualPath)
+  const plan = () => planOf(found, useHosts.getState().hosts.values(), useKeys.getState().keys.values())
   const take = (passphrase: string) =>
     importHosts(
       plan(),
@@ -44,25 +46,17 @@ test("a host and its jump hosts are selected and deselected together", async () 
   const without = toggled(all, hosts, "bastion")
   expect([...without].sort()).toEqual(["bastion", "build", "db-backup", "grafana", "vault-2", "wiki"])
   expect([...toggled(without, hosts, "wiki")].sort()).toEqual(["build", "db-backup", "grafana", "vault-2"])
-})
-
-test("two names for one address are imported as two hosts", async () => {
-  const scan = await call("ssh_config_scan", {})
-  const [first] = scan.hosts
-  const alias = { ...first!, name: "alias" }
-  const hosts = [first!, alias].map(({ name, hostname, port, username }) => ({
-    id: name,
-    name,
-    host: hostname,
-    port,
-    username,
-    authType: "publicKey" as const,
-    createdAt: 0,
-    folderId: null,
-    lastUsedAt: null,
-  }))
-  const plan = planOf({ ...scan, hosts: [first!, alias] }, hosts, [])
-  expect(plan.hosts.map(({ known }) => known?.id)).toEqual([first!.name, "alias"])
+  const inVault = hosts.map((host) =>
+    host.name === "bastion" ? { ...host, known: stored(web), elsewhere: "here" } : host,
+  )
+  expect([...untickedIn(inVault)]).toEqual(["bastion"])
+  expect([...toggled(without, inVault, "wiki")].sort()).toEqual([
+    "bastion",
+    "build",
+    "db-backup",
+    "grafana",
+    "vault-2",
+  ])
 })
 
 test("an imported host gets all keys that ssh would try, also one that was locked at first or deleted since", async () => {
@@ -104,37 +98,6 @@ test("an imported host gets all keys that ssh would try, also one that was locke
   expect(await stored()).toEqual({ first: "id_rsa_old", all: ["id_rsa_old", "id_ed25519"] })
 })
 
-test("hosts with the same private address behind two gateways stay apart, and renamed hosts are found again", async () => {
-  const [host] = (await call("ssh_config_scan", {})).hosts
-  const found = (name: string, hostname: string, jumpHosts: string[] = []) => ({
-    ...host!,
-    name,
-    hostname,
-    jumpHosts,
-  })
-  const stored = (id: string, host: string, jumpHostIds: string[] = []) => ({
-    id,
-    name: `renamed ${id}`,
-    host,
-    port: 22,
-    username: "mira",
-    authType: "none" as const,
-    createdAt: 0,
-    folderId: null,
-    lastUsedAt: null,
-    jumpHostIds,
-  })
-  const hosts = [
-    found("gate-a", "a.example.org"),
-    found("gate-b", "b.example.org"),
-    found("db", "10.0.0.5", ["gate-a"]),
-    found("db-of-b", "10.0.0.5", ["gate-b"]),
-  ]
-  const scan = { ...(await call("ssh_config_scan", {})), hosts, keys: [] }
-  const { hosts: plan } = planOf(scan, [stored("1", "A.example.org"), stored("2", "10.0.0.5", ["1"])], [])
-  expect(plan.map(({ known }) => known?.id)).toEqual(["1", undefined, "2", undefined])
-})
-
 test("nothing is imported into a vault that was opened while a key was read", async () => {
   await loadHosts("me")
   await loadKeys("me")
@@ -153,4 +116,104 @@ test("nothing is imported into a vault that was opened while a key was read", as
   await expect(importHosts(plan, plan, {})).rejects.toBe("Another vault is open.")
   invoke.mockRestore()
   expect([...owners]).toEqual(["me"])
+})
+
+/** Hosts as "name user@address", or "name user@address via jump host". */
+const parts = (text: string) => /^(\S+) (\S+)@(\S+)(?: via (\S+))?$/.exec(text)!.slice(1) as string[]
+const stored = (text: string): Host => {
+  const [name, username, host, jump] = parts(text)
+  const rest = { port: 22, authType: "none", createdAt: 0, folderId: null, lastUsedAt: null } as const
+  return { id: text, name: name!, username: username!, host: host!, jumpHostIds: jump ? [jump] : [], ...rest }
+}
+const scanned = (text: string): ScannedHost => {
+  const [name, username, hostname, jump] = parts(text)
+  const rest = { port: 22, keyPaths: [], portForwards: [], leftOut: [] }
+  return { name: name!, username: username!, hostname: hostname!, jumpHosts: jump ? [jump] : [], ...rest }
+}
+
+const web = "web me@10.0.0.3"
+const gates = ["gate-a me@a", "gate-b me@b"]
+/** Which host of the vault the last one of a configuration is, and where that one leads instead. */
+test.each<[string, { vault: string[]; config: string[]; known?: string; elsewhere?: string }]>([
+  ["an unchanged host", { vault: [web], config: [web], known: web }],
+  [
+    "a host with a new address",
+    { vault: [web], config: ["web me@10.0.0.4"], known: web, elsewhere: "me@10.0.0.3" },
+  ],
+  [
+    "a host that got another’s address",
+    {
+      vault: [web, "db me@10.0.0.4"],
+      config: ["db me@10.0.0.5", "web me@10.0.0.4"],
+      known: web,
+      elsewhere: "me@10.0.0.3",
+    },
+  ],
+  ["another name for a known address", { vault: [web], config: [web, "alias me@10.0.0.3"] }],
+  [
+    "a host that was renamed in the vault",
+    { vault: ["shop me@10.0.0.3"], config: [web], known: "shop me@10.0.0.3" },
+  ],
+  [
+    "a host behind a jump host with another user",
+    {
+      vault: [gates[0]!, `${web} via gate-a`],
+      config: ["gate-a you@a", `${web} via gate-a`],
+      known: `${web} via gate-a`,
+    },
+  ],
+  [
+    "a host behind another jump host",
+    {
+      vault: [...gates, `${web} via gate-a`],
+      config: [...gates, `${web} via gate-b`],
+      known: `${web} via gate-a`,
+      elsewhere: "me@10.0.0.3 via gate-a",
+    },
+  ],
+  [
+    "a host with a known private address, behind another jump host",
+    { vault: [...gates, `shop me@10.0.0.3 via gate-a`], config: [...gates, `${web} via gate-b`] },
+  ],
+  ["one of two hosts with its name", { vault: ["web me@10.0.0.9", web], config: [web], known: web }],
+  ["none of two hosts with its name", { vault: ["web me@10.0.0.8", "web me@10.0.0.9"], config: [web] }],
+])("a repeated import knows %s", async (_, { vault, config, known, elsewhere = "" }) => {
+  const hosts = vault.map(stored)
+  for (const host of hosts)
+    host.jumpHostIds = host.jumpHostIds!.map((jump) => hosts.find(({ name }) => name === jump)!.id)
+  const scan = { ...(await call("ssh_config_scan", {})), hosts: config.map(scanned), keys: [] }
+  const found = planOf(scan, hosts, []).hosts.at(-1)!
+  expect([found.known?.id, found.elsewhere]).toEqual([known, elsewhere])
+})
+
+test("a host takes over a changed address, new port forwards and a new key in the same file", async () => {
+  await loadHosts("me")
+  await loadKeys("me")
+  await deleteHosts([...useHosts.getState().hosts.keys()])
+  for (const id of useKeys.getState().keys.keys()) await deleteKey(id)
+  const scan = await call("ssh_config_scan", {})
+  const forward = (localPort: number, targetHost: string) => {
+    return { id: `port-${localPort}`, localPort, targetHost, targetPort: 80 }
+  }
+  const [key] = scan.keys.filter(({ path }) => path.endsWith("id_rsa_old"))
+  const plan = (fingerprint: string, change: Partial<ScannedHost>) => {
+    const hosts = [{ ...scan.hosts[0]!, keyPaths: [key!.path], ...change }]
+    const found = { ...scan, hosts, keys: [{ ...key!, fingerprint }] }
+    return planOf(found, useHosts.getState().hosts.values(), useKeys.getState().keys.values())
+  }
+  const first = plan(key!.fingerprint!, { portForwards: [forward(8001, "wiki")] })
+  await importHosts(first, first, {})
+  const [id] = useHosts.getState().hosts.keys()
+  await saveForwards(id!, [{ ...forward(8001, "wiki"), localPort: 9001 }, forward(8002, "own")])
+
+  const next = plan("SHA256:new", {
+    hostname: "new",
+    portForwards: [forward(8001, "wiki"), forward(8003, "git")],
+  })
+  expect(next.keys).toHaveLength(1)
+  await importHosts(next, next, {})
+  const [host, ...others] = useHosts.getState().hosts.values()
+  expect(others).toEqual([])
+  expect(host).toMatchObject({ id, host: "new" })
+  expect(host!.portForwards!.map(({ localPort }) => localPort)).toEqual([9001, 8002, 8003])
 })

@@ -3,17 +3,18 @@ import { workspaceOf } from "../entries"
 import { type HostDraft, draftOf, saveHosts } from "../hosts/saveHosts"
 import { type SignIn, signInWithKey } from "../hosts/signIn"
 import { useHosts } from "../hosts/store"
-import { certificateBeside } from "../keys/newKey"
 import { changeKey, keepKey, keysOf, useKeys } from "../keys/store"
 import type { FoundHost, FoundKey, Plan } from "./plan"
 
-/** Adds the key in a file to the vault, unless it's already there. Returns the key's id in the vault. */
-async function importKey(
-  userId: string,
-  { path, name, known }: FoundKey,
-  passphrase: string | undefined,
-): Promise<string> {
-  if (known) return known.entryId
+/** Adds the key in a file to the vault, unless it's already there, and its new certificate. Returns the key's id in the
+ *  vault. */
+async function importKey(userId: string, key: FoundKey, passphrase: string | undefined): Promise<string> {
+  const id = key.known?.entryId ?? (await addKey(userId, key, passphrase))
+  if (key.certificate) await changeKey(id, { certificate: key.certificate })
+  return id
+}
+
+async function addKey(userId: string, { path, name }: FoundKey, passphrase: string | undefined) {
   const { keys } = useKeys.getState()
   const { entry, fingerprint } = await call("ssh_config_seal_key", {
     input: {
@@ -26,15 +27,12 @@ async function importKey(
     },
   })
   const same = [...keys.values()].find((key) => key.fingerprint === fingerprint)
-  if (same) return same.entryId
-  const id = await keepKey(entry)
-  const certificate = await certificateBeside(path)
-  if (certificate) await changeKey(id, { certificate })
-  return id
+  return same?.entryId ?? keepKey(entry)
 }
 
-/** Imports the selected hosts and keys. Returns errors for keys that couldn't be read, by their paths. The hosts of
- *  those keys are imported anyway, and get the keys when the import is repeated. */
+/** Imports the selected hosts and keys. Those that the vault already has are changed. Returns errors for keys that
+ *  couldn't be read, by their paths. The hosts of those keys are imported anyway, and get the keys when the import is
+ *  repeated. */
 export async function importHosts(
   plan: Plan,
   wanted: { hosts: readonly FoundHost[]; keys: readonly FoundKey[] },
@@ -60,20 +58,17 @@ export async function importHosts(
   }
   const ids = new Map(plan.hosts.map(({ name, known }) => [name, known?.id ?? crypto.randomUUID()]))
   const newDraft = (host: FoundHost): HostDraft => ({
-    name: host.name,
+    ...(host.known ? draftOf(host.known) : { name: host.name, tags: [], folderId: null, ...signIn(host) }),
     host: host.hostname,
     port: host.port,
     username: host.username,
     jumpHostIds: host.jumpHosts.flatMap((name) => ids.get(name) ?? []),
-    portForwards: host.portForwards,
-    tags: [],
-    folderId: null,
-    ...signIn(host),
+    portForwards: [...(host.known?.portForwards ?? []), ...host.newForwards],
   })
   const drafts = new Map(wanted.hosts.map((host) => [ids.get(host.name)!, newDraft(host)]))
   for (const host of plan.hosts)
     if (host.known && host.needsKeys && host.keys.some((path) => keys.has(path)))
-      drafts.set(host.known.id, { ...draftOf(host.known), ...signIn(host) })
+      drafts.set(host.known.id, { ...(drafts.get(host.known.id) ?? draftOf(host.known)), ...signIn(host) })
   await saveHosts(drafts, userId)
   return errors
 }

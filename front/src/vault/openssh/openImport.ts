@@ -1,8 +1,9 @@
 import { create } from "zustand"
 
-import { call } from "../../backend"
+import { type ScannedKey, call } from "../../backend"
 import { goHome } from "../home"
 import { openPanel, useHostsView } from "../hosts/view"
+import type { Scan } from "./plan"
 
 export const usualPath = "~/.ssh/config"
 
@@ -21,10 +22,15 @@ export function closeImport() {
   useImport.setState({ isShown: false })
 }
 
-/** Reads a configuration. The path may begin with "~/". */
-export async function scan(path: string) {
+/** Reads a configuration, and the certificates beside its keys. The path may begin with "~/". */
+export async function scan(path: string): Promise<Scan> {
   const whole = path.trim().startsWith("~/")
     ? `${await call("local_get_home_dir")}${path.trim().slice(1)}`
     : path
-  return call("ssh_config_scan", { path: whole })
+  const found = await call("ssh_config_scan", { path: whole })
+  const withCertificate = async (key: ScannedKey) => {
+    const beside = call("ssh_check_companion_certificate", { keyFilePath: key.path })
+    return { ...key, certificate: await beside.catch(() => null) }
+  }
+  return { ...found, keys: await Promise.all(found.keys.map(withCertificate)) }
 }

@@ -1,13 +1,33 @@
-import type { ConfigScan, EntrySummary, ScannedHost, ScannedKey } from "../../backend"
+import type {
+  CompanionCertificate,
+  ConfigScan,
+  EntrySummary,
+  ForwardSpec,
+  HostInfo,
+  ScannedHost,
+  ScannedKey,
+} from "../../backend"
 import { nameOf } from "../../ui/paths"
+import { wayOf } from "../hosts/route"
+import { addressOf } from "../hosts/search"
 import { userOn } from "../hosts/signIn"
-import type { Host } from "../hosts/store"
+import { type Host, endpointOf } from "../hosts/store"
+import { group } from "../hosts/tree"
 import { keysOf, missingFrom } from "../keys/store"
+
+/** A configuration with the certificates that `ssh` would use with its keys. */
+export interface Scan extends ConfigScan {
+  keys: (ScannedKey & { certificate?: CompanionCertificate | null })[]
+}
 
 /** A host of the configuration. */
 export interface FoundHost extends ScannedHost {
-  /** The host in the vault with the same address, port, user and jump hosts. */
+  /** The same host in the vault. */
   known: Host | undefined
+  /** Where that host leads, if it isn't the same place. An import replaces it. */
+  elsewhere: string
+  /** The port forwards that the vault doesn't have. */
+  newForwards: ForwardSpec[]
   /** The paths of the keys that it may sign in with, in the order in which `ssh` tries them. */
   keys: string[]
   /** Whether some of these keys aren't set for the host in the vault, or not anymore. */
@@ -18,89 +38,109 @@ export interface FoundHost extends ScannedHost {
 export interface FoundKey extends ScannedKey {
   name: string
   known: EntrySummary | undefined
+  /** The certificate beside it, unless it has expired or the vault has one that lasts as long. */
+  certificate: string | undefined
 }
 
 /** What can be imported from a configuration into the current vault. */
 export interface Plan {
   hosts: FoundHost[]
-  /** Only the keys that a host still needs. */
+  /** Only the keys that a host still needs, and those with a new certificate. */
   keys: FoundKey[]
 }
 
-/** The addresses of a host's jump hosts. They tell apart hosts that have the same private address behind different
- *  gateways. */
-function wayTo<H>(
-  host: H,
-  jumpsOf: (host: H) => H[],
-  addressOf: (host: H) => string,
-  before: H[] = [],
-): string[] {
-  if (before.includes(host)) return []
-  const way = (jump: H) => [...wayTo(jump, jumpsOf, addressOf, [...before, host]), addressOf(jump)]
-  return jumpsOf(host).flatMap(way)
-}
+type Place = Pick<HostInfo, "id" | "host" | "port" | "username" | "jumpHostIds">
 
-const address = (host: string, port: number) => `${host.toLowerCase()}:${port}`
+const placeOf = <Host extends Place>(host: Host, hosts: ReadonlyMap<string, Host>) =>
+  JSON.stringify([userOn(host), endpointOf(host), wayOf(host.id, hosts)])
 
-/** The vault's hosts by address, user and jump hosts. If several are equal, the name decides. */
-function placesOf(hosts: readonly Host[]) {
-  const byId = new Map(hosts.map((host) => [host.id, host]))
-  const jumpsOf = ({ jumpHostIds = [] }: Host) => jumpHostIds.flatMap((id) => byId.get(id) ?? [])
-  const addressOf = ({ host, port }: Host) => address(host, port)
-  return new Map(
-    hosts.flatMap((host) => {
-      const place = [addressOf(host), userOn(host), wayTo(host, jumpsOf, addressOf)]
-      return [
-        [JSON.stringify(place), host],
-        [JSON.stringify([...place, host.name]), host],
-      ]
-    }),
+/** Finds a configuration's hosts in the vault by their names, as users know them, also after an address has changed.
+ *  Where a host leads decides only if several have its name, or none because it was renamed in the vault. */
+function findKnown(scan: ConfigScan, vault: ReadonlyMap<string, Host>): ReadonlyMap<string, Host> {
+  const scanned = new Map(
+    scan.hosts.map(({ name, hostname, jumpHosts, username, port }) => [
+      name,
+      { id: name, host: hostname, port, username, jumpHostIds: jumpHosts },
+    ]),
   )
+  const named = group(vault.values(), ({ name }) => name)
+  const at = group(vault.values(), (host) => placeOf(host, vault))
+  const known = new Map<string, Host>()
+  for (const [name, host] of scanned) {
+    const namesakes = named.get(name) ?? []
+    const there = at.get(placeOf(host, scanned)) ?? []
+    const renamed = there.find((other) => !scanned.has(other.name) && ![...known.values()].includes(other))
+    const same =
+      namesakes.length === 1 ? namesakes[0] : (there.find((other) => other.name === name) ?? renamed)
+    if (same) known.set(name, same)
+  }
+  return known
 }
 
-export function planOf(scan: ConfigScan, hosts: Iterable<Host>, keys: Iterable<EntrySummary>): Plan {
-  const places = placesOf([...hosts])
-  const byName = new Map(scan.hosts.map((host) => [host.name, host]))
-  const jumpsOf = ({ jumpHosts }: ScannedHost) => jumpHosts.flatMap((name) => byName.get(name) ?? [])
-  const addressOf = ({ hostname, port }: ScannedHost) => address(hostname, port)
-  const knownAs = (host: ScannedHost) => {
-    const place = [addressOf(host), host.username, wayTo(host, jumpsOf, addressOf)]
-    return places.get(JSON.stringify([...place, host.name])) ?? places.get(JSON.stringify(place))
+export function planOf(scan: Scan, hosts: Iterable<Host>, keys: Iterable<EntrySummary>): Plan {
+  const vault = new Map([...hosts].map((host) => [host.id, host]))
+  const known = findKnown(scan, vault)
+  const elsewhere = (found: ScannedHost, host: Host) => {
+    const { jumpHostIds = [] } = host
+    const isSame =
+      endpointOf(host) === endpointOf({ ...found, host: found.hostname }) &&
+      (host.authType === "identity" || host.username === found.username) &&
+      String(jumpHostIds) === String(found.jumpHosts.map((name) => known.get(name)?.id ?? name))
+    const way = jumpHostIds.map((id) => vault.get(id)?.name ?? "deleted host").join(", ")
+    return isSame ? "" : `${addressOf(host)}${way && ` via ${way}`}`
   }
   const files = new Map(
     scan.keys.filter(({ exists, refusal }) => exists && !refusal).map((key) => [key.path, key]),
   )
-  const stored = new Map([...keys].map((key) => [key.fingerprint, key]))
+  const entries = [...keys]
   const storedAs = (path: string) => {
     const { fingerprint } = files.get(path)!
-    return fingerprint ? stored.get(fingerprint) : undefined
+    return fingerprint ? entries.find((key) => key.fingerprint === fingerprint) : undefined
   }
   const found = scan.hosts.map((host): FoundHost => {
-    const known = knownAs(host)
+    const same = known.get(host.name)
     const keys = host.keyPaths.filter((path) => files.has(path))
+    // The file of a key that the host has may contain a new one by now.
+    const own =
+      same?.authType === "publicKey" ? entries.filter(({ entryId }) => keysOf(same).includes(entryId)) : []
     const lacksOne =
-      known?.authType === "publicKey" &&
-      keys.some((path) => keysOf(known).includes(storedAs(path)?.entryId ?? "")) &&
+      keys.some((path) => own.some((key) => key === storedAs(path) || key.label === nameOf(path))) &&
       keys.some((path) => files.get(path)!.fingerprint && !storedAs(path))
-    return { ...host, known, keys, needsKeys: !known || missingFrom(known) === "key" || lacksOne }
+    return {
+      ...host,
+      known: same,
+      elsewhere: same ? elsewhere(host, same) : "",
+      // One whose local port was changed in the vault still has its id.
+      newForwards: host.portForwards.filter(
+        ({ id, localPort }) =>
+          !same?.portForwards?.some((forward) => forward.id === id || forward.localPort === localPort),
+      ),
+      keys,
+      needsKeys: !same || missingFrom(same) === "key" || lacksOne,
+    }
   })
   return {
     hosts: found,
-    keys: [...files.values()].flatMap((key) => {
-      const users = found.filter(({ keys, needsKeys }) => needsKeys && keys.includes(key.path))
-      if (!users.length) return []
+    keys: [...files.values()].flatMap(({ certificate, ...key }) => {
+      const { path } = key
+      const known = storedAs(path)
+      const lasts = known?.hasCertificate ? (known.certValidBefore ?? Infinity) : Date.now() / 1000
+      const isLater = !!certificate && certificate.metadata.validBefore > lasts
+      const users = found.filter(({ keys, needsKeys }) => needsKeys && keys.includes(path))
+      if (!users.length && !(known && isLater)) return []
       return {
         ...key,
-        name: nameOf(key.path),
-        known: storedAs(key.path),
+        name: nameOf(path),
+        known,
+        certificate: isLater ? certificate.content.trim() : undefined,
         hosts: users.map(({ name }) => name),
       }
     }),
   }
 }
 
-/** Selects or deselects a host. Selecting it also selects its jump hosts, and deselecting a jump host deselects the
- *  hosts behind it. */
+/** Selects or deselects a host by its name, or a key by its path. Selecting a host also selects its jump hosts, and
+ *  deselecting a jump host deselects the hosts behind it, unless the vault has the jump host. */
 export function toggled(
   unticked: ReadonlySet<string>,
   hosts: FoundHost[],
@@ -108,10 +148,11 @@ export function toggled(
 ): ReadonlySet<string> {
   const ticks = unticked.has(name)
   const touched = new Set([name])
+  const inVault = new Set(hosts.filter(({ known }) => known).map(({ name }) => name))
   const follows = ticks
     ? ({ name }: FoundHost) =>
-        hosts.some((other) => touched.has(other.name) && other.jumpHosts.includes(name))
-    : ({ jumpHosts }: FoundHost) => jumpHosts.some((jump) => touched.has(jump))
+        !inVault.has(name) && hosts.some((other) => touched.has(other.name) && other.jumpHosts.includes(name))
+    : ({ jumpHosts }: FoundHost) => jumpHosts.some((jump) => touched.has(jump) && !inVault.has(jump))
   for (let before = 0; before < touched.size;) {
     before = touched.size
     for (const host of hosts) if (follows(host)) touched.add(host.name)
@@ -120,3 +161,7 @@ export function toggled(
     ? new Set([...unticked].filter((name) => !touched.has(name)))
     : new Set([...unticked, ...touched])
 }
+
+/** The names of the hosts that aren't selected at first: those that lead elsewhere in the vault. */
+export const untickedIn = (hosts: FoundHost[]): ReadonlySet<string> =>
+  new Set(hosts.filter(({ elsewhere }) => elsewhere).map(({ name }) => name))
