@@ -13,7 +13,7 @@ import { parseAddress } from "./address"
 import { removeHosts } from "./remove"
 import { signInWithKey, userOn } from "./signIn"
 import { readHost } from "./changeHost"
-import { type HostDraft, draftOf, losesPassword, saveHost } from "./saveHosts"
+import { type HostDraft, draftOf, isForPassword, saveHost } from "./saveHosts"
 import { useHosts } from "./store"
 import { useHostsView } from "./view"
 
@@ -119,7 +119,7 @@ export function HostEditor(props: HostEditorProps) {
         change={set}
         newKey={newKey}
         changeKey={setNewKey}
-        stored={losesPassword(host, draft) ? undefined : host?.passwordLength}
+        stored={host && isForPassword(draft, host) ? host.passwordLength : undefined}
       />
       <Field label="Name">
         <input

@@ -35,8 +35,9 @@ export function SignInFields({ value, change, newKey, changeKey, stored }: SignI
   const chooseWay = (chosen: keyof typeof ways) => {
     if (chosen === way) return // the web view may report a choice twice
     changeKey(chosen === "publicKey" && keys.size === 0 ? blankKey : null)
-    if (chosen === "publicKey") change(signInWithKey(onlyOne(keys)))
-    else change({ authType: chosen, ...(chosen === "identity" && { identityId: onlyOne(identities) }) })
+    const signIn: SignIn = chosen === "publicKey" ? signInWithKey(onlyOne(keys)) : { authType: chosen }
+    if (chosen === "identity") signIn.identityId = onlyOne(identities)
+    change({ password: undefined, ...signIn })
   }
   const chooseKey = (id: string) => {
     changeKey(id === "new" ? blankKey : null)
@@ -74,7 +75,7 @@ export function SignInFields({ value, change, newKey, changeKey, stored }: SignI
           label="Identity"
           value={value.identityId ?? ""}
           options={[["", "Choose an identity"], ...labels(identities)]}
-          choose={(id) => change({ authType, identityId: id || null })}
+          choose={(id) => change({ authType, identityId: id || null, password: undefined })}
         />
       )}
       {authType === "identity" && !identities.size && (

@@ -101,8 +101,8 @@ async function storeHosts(drafts: ReadonlyMap<string, HostDraft>, userId: string
   const results = await Promise.allSettled(
     [...drafts].map(([id, draft]) => {
       const old = hosts.get(id)
-      const password = signsInWithEntry(draft) ? null : (draft.password ?? null)
-      const whole = losesPassword(old, draft) ? { ...draft, password, passwordIdentityId: null } : draft
+      const isLost = old?.passwordIdentityId && !isForPassword(draft, old)
+      const whole = isLost ? { ...draft, password: draft.password ?? null, passwordIdentityId: null } : draft
       return old ? change(old, whole) : create(id, whole)
     }),
   )
@@ -113,16 +113,10 @@ async function storeHosts(drafts: ReadonlyMap<string, HostDraft>, userId: string
   for (const result of results) if (result.status === "rejected") throw result.reason
 }
 
-/** Whether a host signs in with a key or an identity of the vault. */
-const signsInWithEntry = ({ authType }: HostDraft) => authType !== "password" && authType !== "none"
-
-/** Whether a change makes the saved password useless. A host with a key may have one that its server also requires, and
- *  a host with an identity may have one that only this host gets for it. */
-export const losesPassword = (old: Host | undefined, draft: HostDraft) =>
-  signsInWithEntry(draft)
-    ? draft.authType !== old?.authType ||
-      (draft.authType === "identity" && draft.identityId !== old.identityId)
-    : old?.authType === "identity"
+/** Whether this way to sign in uses a host's saved password. That is the host's own, also for servers that require it
+ *  besides a key, or the one that this host gets for an identity. The host's own stays while an identity is used. */
+export const isForPassword = ({ authType, identityId }: HostDraft, { passwordIdentityId }: Host) =>
+  (passwordIdentityId ?? null) === (authType === "identity" ? identityId : null)
 
 /** Deletes hosts with their port forwards, which may be running, and with what agents may do on them. */
 export async function deleteHosts(ids: readonly string[]) {

@@ -83,15 +83,21 @@ test("other windows load a changed host again only when the back end knows the c
 const row = async (id: string) => JSON.parse((await readEntry("host", "me", id)).encryptedPayload)
 
 test.each([
-  ["it is removed", { password: null }],
-  ["the host changes to a key", { authType: "publicKey", sshKeyId: "key" }],
-  ["the host changes to an identity", { authType: "identity", identityId: "me" }],
-] as const)("a stored password is deleted when %s", async (_, change) => {
+  ["a key", { authType: "publicKey", sshKeyId: "key" }, 6],
+  ["an identity", { authType: "identity", identityId: "me" }, undefined],
+] as const)("a host keeps its password while it signs in with %s", async (_, change, passwordLength) => {
   await loadHosts("me")
   const id = await saveHost(null, draft)
-  await saveHost(id, { ...draftOf(useHosts.getState().hosts.get(id)!), ...change })
+  const changed = (change: Partial<HostDraft>) => ({
+    ...draftOf(useHosts.getState().hosts.get(id)!),
+    ...change,
+  })
+  await saveHost(id, changed(change))
+  expect(useHosts.getState().hosts.get(id)!.passwordLength).toBe(passwordLength)
+  await saveHost(id, changed({ authType: "password" }))
+  expect((await row(id)).password).toBe("secret")
+  await saveHost(id, changed({ password: null }))
   expect((await row(id)).password).toBeNull()
-  expect(useHosts.getState().hosts.get(id)!.passwordLength).toBeUndefined()
 })
 
 test.each([
