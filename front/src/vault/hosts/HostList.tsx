@@ -5,6 +5,7 @@ import { choose, noChoice, only, toggle } from "../../ui/choice"
 import { ownsKeyboard } from "../../ui/keyboard"
 import { List, rowId } from "../../ui/List"
 import { State } from "../../ui/State"
+import { useCursor } from "../../ui/useCursor"
 import { useEveryMinute } from "../../ui/useEveryMinute"
 import { ago, counted, plain } from "../../ui/text"
 import { type HostState, useHostStates } from "../../workspace/paneState"
@@ -21,7 +22,12 @@ import "./Hosts.css"
 type Row = Line | { kind: "new"; address: string }
 
 const keyOf = (row: Row) => (row.kind === "new" ? "new" : idOf(row))
-/** The folder that a row is in, or its own if it's one. */
+/** The folder that a row is in. */
+const parentOf = (row: Row | undefined) => {
+  if (row?.kind === "folder") return row.folder.parentId
+  return row?.kind === "host" ? row.host.folderId : null
+}
+/** The same; for a folder, its own id. */
 const groupOf = (row: Row) => {
   if (row.kind === "folder") return row.folder.id
   return row.kind === "host" && row.depth ? row.host.folderId : null
@@ -63,8 +69,8 @@ export function HostList({
   // It stays while the list is shown, as an agent may use other hosts just when the user presses Enter.
   const first = useRef<string>(undefined)
   if (!query && !loading) first.current ??= rows[0] && keyOf(lastUsed(rows)!)
-  const withKey = (key: string | undefined) => rows.find((row) => keyOf(row) === key)
-  const row = withKey(chosen) ?? (query ? rows[0] : (withKey(first.current) ?? lastUsed(rows)))
+  const cursor = chosen || (query ? undefined : first.current)
+  const row = useCursor(cursor, rows, keyOf, parentOf) ?? (query ? rows[0] : lastUsed(rows))
   const at = row ? keyOf(row) : null
   const selection = useSelection(rows, at)
   const several = together && selection.all.size > 1 ? selection.all : undefined
@@ -96,9 +102,7 @@ export function HostList({
   const fold = (open: boolean) => row?.kind === "folder" && toggleFolder(row.folder.id, open)
   /** Shows all hosts again, and stays on the row that was found. */
   const endSearch = () => {
-    const parent =
-      row?.kind === "host" ? row.host.folderId : row?.kind === "folder" ? row.folder.parentId : null
-    for (const { id } of pathOf(parent, folders)) toggleFolder(id, true) // the row may be in a closed folder
+    for (const { id } of pathOf(parentOf(row), folders)) toggleFolder(id, true) // the row may be in a closed folder
     change({ query: "", chosen: at ?? "" })
   }
   /** Whether Delete still has text to delete. Holding it down until the end doesn't go on with the host. */

@@ -6,6 +6,7 @@ import { List } from "../../ui/List"
 import { Panel } from "../../ui/Panel"
 import { PanelInputContext, pagePanel } from "../../ui/pagePanel"
 import { plain } from "../../ui/text"
+import { useCursor } from "../../ui/useCursor"
 import { useDraft } from "../../ui/useDraft"
 import { UnreadableEntries } from "../Unreadable"
 import { IdentityEditor } from "./IdentityEditor"
@@ -118,7 +119,8 @@ interface EntriesProps {
 
 function Entries({ id, label, entries, last, isInUse, choose, edit, remove }: EntriesProps) {
   const rows = [...entries.values()]
-  const chosen = isInUse ? (entries.get(last) ?? rows[0]) : undefined
+  const selected = useCursor(last, rows, ({ entryId }) => entryId)
+  const chosen = isInUse ? (selected ?? rows[0]) : undefined
   return (
     <List
       id={id}
