@@ -1,9 +1,10 @@
 import { useMemo, useState } from "react"
 
 import { folded, plain } from "../../ui/text"
+import { distinctName } from "./distinctName"
 import { addressOf, foundLines } from "./search"
 import { useHosts } from "./store"
-import { type Line, idOf, nameOf, treeLines } from "./tree"
+import { type Line, group, idOf, nameOf, treeLines } from "./tree"
 import "./FindLine.css"
 
 interface FindLineProps {
@@ -12,6 +13,8 @@ interface FindLineProps {
   /** Whether a host or a folder may be chosen. */
   offers: (line: Line) => boolean
   choose: (line: Line) => void
+  /** The folder whose host is offered first if several have the same name. */
+  near?: string | null
   autoFocus?: boolean
 }
 
@@ -21,8 +24,9 @@ const mostFoundLines = 6
 const lineId = (line: Line) => `found-${idOf(line)}`
 
 /** A field that finds a host or a folder by what is typed, and offers it below. */
-export function FindLine({ label, placeholder, offers, choose, autoFocus }: FindLineProps) {
-  const { hosts, folders } = useHosts()
+export function FindLine({ label, placeholder, offers, choose, near, autoFocus }: FindLineProps) {
+  const vault = useHosts()
+  const { hosts, folders } = vault
   const [query, setQuery] = useState("")
   const [active, setActive] = useState(0)
 
@@ -30,7 +34,11 @@ export function FindLine({ label, placeholder, offers, choose, autoFocus }: Find
     () => (query.trim() ? foundLines(treeLines(hosts.values(), folders, new Set()), folders, query) : []),
     [hosts, folders, query],
   )
-  const found = all.filter(offers).slice(0, mostFoundLines)
+  const isNear = (line: Line) => Number(line.kind === "host" && line.host.folderId === near)
+  const offered = [...group(all.filter(offers), nameOf).values()].flatMap((same) =>
+    same.sort((a, b) => isNear(b) - isNear(a)),
+  )
+  const found = offered.slice(0, mostFoundLines)
 
   const search = (query: string) => {
     setQuery(query)
@@ -40,10 +48,10 @@ export function FindLine({ label, placeholder, offers, choose, autoFocus }: Find
     choose(line)
     search("")
   }
-  /** A name that was typed in full counts as selected. */
+  /** A name that was typed in full counts as selected if no other line has it. */
   const leave = () => {
-    const [first] = found
-    if (first && folded(nameOf(first)) === folded(query.trim())) take(first)
+    const [line, another] = offered.filter((line) => folded(nameOf(line)) === folded(query.trim()))
+    if (line && !another) take(line)
   }
   const wrong = query.trim() && (found.length ? "Choose one from the list." : "No matches.")
   return (
@@ -84,7 +92,8 @@ export function FindLine({ label, placeholder, offers, choose, autoFocus }: Find
                 take(line)
               }}
             >
-              {plain(nameOf(line))} <small>{line.kind === "host" ? addressOf(line.host) : "folder"}</small>
+              {plain(distinctName(idOf(line), vault) ?? nameOf(line))}{" "}
+              <small>{line.kind === "host" ? addressOf(line.host) : "folder"}</small>
             </div>
           ))}
         </div>

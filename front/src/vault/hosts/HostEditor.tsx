@@ -132,7 +132,12 @@ export function HostEditor(props: HostEditorProps) {
         <FolderSelect value={folder ?? null} change={(folderId) => set({ folderId })} />
       </Field>
       <Group label="Jump hosts">
-        <JumpHosts value={draft.jumpHostIds} change={(jumpHostIds) => set({ jumpHostIds })} target={id} />
+        <JumpHosts
+          value={draft.jumpHostIds}
+          change={(jumpHostIds) => set({ jumpHostIds })}
+          target={id}
+          folderId={folder ?? null}
+        />
       </Group>
       <Field label="Tags">
         <input

@@ -11,10 +11,12 @@ interface JumpHostsProps {
   change: (ids: string[]) => void
   /** The host that is reached through them. */
   target: string | null
+  /** That host's folder. */
+  folderId: string | null
 }
 
 /** The jump hosts, in the order in which they are connected to. */
-export function JumpHosts({ value, change, target }: JumpHostsProps) {
+export function JumpHosts({ value, change, target, folderId }: JumpHostsProps) {
   const vault = useHosts()
   const input = useContext(PanelInputContext)!
   const remove = (id: string) => {
@@ -41,6 +43,7 @@ export function JumpHosts({ value, change, target }: JumpHostsProps) {
         label="Jump hosts"
         placeholder={value.length ? "Add another" : "None"}
         offers={(line) => line.kind === "host" && line.host.id !== target && !value.includes(line.host.id)}
+        near={folderId}
         choose={(line) => line.kind === "host" && change([...value, line.host.id])}
       />
     </>
