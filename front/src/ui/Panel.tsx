@@ -2,6 +2,7 @@ import { type ReactNode, useContext, useEffect, useRef } from "react"
 
 import { useActions } from "./actions"
 import { type Answers, Buttons } from "./Form"
+import { ignoreSecondPress } from "./heldKeys"
 import { useKeyboardAfter } from "./keyboard"
 import { PanelInputContext } from "./pagePanel"
 import { plain } from "./text"
@@ -26,6 +27,10 @@ export function Panel(props: PanelProps) {
   const leave = async () => {
     if (await input.mayClose()) close()
   }
+  const once = (act: () => unknown) => () => {
+    ignoreSecondPress() // it would open what is selected in the list
+    return act()
+  }
   const cancel = { label: "Cancel", keys: "Escape", act: leave }
   const form = useRef<HTMLFormElement>(null)
   const actions = useActions(() => [[cancel]])
@@ -33,7 +38,7 @@ export function Panel(props: PanelProps) {
   useKeyboardAfter()
   // The browser checks the fields only for the main button.
   const checked = others.map(
-    (action) => action && { ...action, act: () => form.current!.reportValidity() && action.act() },
+    (action) => action && { ...action, act: once(() => form.current!.reportValidity() && action.act()) },
   )
   return (
     <form
@@ -41,7 +46,7 @@ export function Panel(props: PanelProps) {
       className="panel on-top"
       aria-label={title}
       onChange={() => edits && input.change()}
-      {...sends(main)}
+      {...sends({ act: once(main.act) })}
     >
       {children}
       {error && (
