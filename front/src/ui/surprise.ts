@@ -27,6 +27,10 @@ const isText = ({ key, ctrlKey, altKey, metaKey }: KeyboardEvent) =>
 
 const pressable = "button, [type=checkbox], [type=radio]"
 
+/** Whether a key types into a text field. */
+const isForField = ({ key, target }: KeyboardEvent) =>
+  [...key].length === 1 && (target as Element).matches(`input:not(${pressable})`)
+
 interface Guarded {
   /** Whether the element appeared without an action of the user. Keys that follow one another without a pause are then
    *  ignored from the beginning, as they are still meant for what was there before. */
@@ -37,8 +41,9 @@ interface Guarded {
   missed?: ((event: KeyboardEvent) => unknown) | undefined
 }
 
-/** Ignores clicks and keys on an element that has just appeared, and a key that has been held down since. At any time,
- *  text that is typed on a button is meant for something else, and so is every key after it until the user pauses. */
+/** Ignores clicks and keys on an element that has just appeared, and a key that has been held down since. Only text in
+ *  a field that the user has opened counts at once. At any time, text that is typed on a button is meant for something
+ *  else, and so is every key after it until the user pauses. */
 export function guard(element: HTMLElement | null, { cameByItself, isKnown, missed }: Guarded = {}) {
   if (!element) return
   const shown = isKnown ? -Infinity : performance.now()
@@ -50,7 +55,7 @@ export function guard(element: HTMLElement | null, { cameByItself, isKnown, miss
     const isKey = event instanceof KeyboardEvent
     const isStruck = isKey && event.type === "keydown"
     if (isStruck && isText(event) && (event.target as Element).matches(pressable)) attention.lose(typingPause)
-    const early = isKey ? attention.isLost : age < surprise
+    const early = isKey ? attention.isLost && (cameByItself || !isForField(event)) : age < surprise
     if (isStruck) {
       held = early || (held && event.repeat)
       if (early && cameByItself && age < longestTyping) attention.lose()
