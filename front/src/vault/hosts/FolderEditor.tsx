@@ -16,7 +16,9 @@ interface FolderEditorProps {
 export function FolderEditor({ id, aside, close }: FolderEditorProps) {
   const folder = useHosts(({ folders }) => (id ? folders.get(id) : undefined))
   const [name, setName] = useAnswer("name", folder?.name ?? "")
-  const [parentId, setParentId] = useAnswer("parentId", folder?.parentId ?? null)
+  // Until the user chooses another one, the folder stays where it is, also if it's moved meanwhile.
+  const [chosen, choose] = useAnswer<string | null | undefined>("parentId", undefined)
+  const parentId = chosen === undefined ? (folder?.parentId ?? null) : chosen
 
   const save = async () => {
     if (!name.trim()) throw "Enter a name for the folder."
@@ -33,7 +35,7 @@ export function FolderEditor({ id, aside, close }: FolderEditorProps) {
     >
       <NameOf value={name} change={setName} aside={aside} />
       <Field label="Parent folder">
-        <FolderSelect value={parentId} change={setParentId} except={id} />
+        <FolderSelect value={parentId} change={choose} except={id} />
       </Field>
     </Panel>
   )
