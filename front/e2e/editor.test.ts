@@ -46,7 +46,7 @@ test("a file on a host's new server opens beside the same one on the old server"
 
   await app.strike([keys.control, keys.shift, "h"], keys.f2)
   await app.sees("Jump hosts")
-  await app.strike([keys.control, "a"], `${server.user}@127.0.0.1:${moved.port}`)
+  await app.type("Address", `${server.user}@127.0.0.1:${moved.port}`)
   await app.press("Save")
   await app.sees(`127.0.0.1:${moved.port}`)
   await openNotes()

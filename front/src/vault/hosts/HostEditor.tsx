@@ -1,4 +1,4 @@
-import { Field, Group, Notes, Port, notYetInvalid } from "../../ui/Form"
+import { Field, Group, NameOf, Notes, Port, notYetInvalid } from "../../ui/Form"
 import { Panel } from "../../ui/Panel"
 import { overtakenKeys } from "../../ui/heldKeys"
 import { useAnswer } from "../../ui/useAnswer"
@@ -87,11 +87,12 @@ export function HostEditor(props: HostEditorProps) {
       {...(host ? { main: saving } : { main: { label: "Connect", act: connect }, others: [saving] })}
       danger={host && { label: "Delete", act: () => removeHosts([host]) }}
     >
+      {host && <NameOf value={draft.name} change={(name) => set({ name })} aside={aside} />}
       <Field label="Address">
         <input
           ref={(field) => field?.setCustomValidity(wrongIn(draft))}
           {...notYetInvalid(draft.host)}
-          autoFocus={!aside}
+          autoFocus={!aside && !host}
           spellCheck={false}
           placeholder="user@host:port"
           value={draft.host}
@@ -121,13 +122,15 @@ export function HostEditor(props: HostEditorProps) {
         changeKey={setNewKey}
         stored={host && isForPassword(draft, host) ? host.passwordLength : undefined}
       />
-      <Field label="Name">
-        <input
-          placeholder={parseAddress(draft.host).host || "Same as address"}
-          value={draft.name}
-          onChange={(event) => set({ name: event.target.value })}
-        />
-      </Field>
+      {!host && (
+        <Field label="Name">
+          <input
+            placeholder={parseAddress(draft.host).host || "Same as address"}
+            value={draft.name}
+            onChange={(event) => set({ name: event.target.value })}
+          />
+        </Field>
+      )}
       <Field label="Folder">
         <FolderSelect value={folder ?? null} change={(folderId) => set({ folderId })} />
       </Field>
