@@ -79,8 +79,8 @@ test("a host accepts another identity, and its host key must be trusted again on
   await app.sees(trust)
 })
 
-test("a host found by typing stays chosen after Escape, and Delete at the end of the text is about it", async () => {
-  await using app = await App.start()
+/** Creates a vault with the hosts "one", "two" and "three". */
+async function createHosts(app: App) {
   await createVault(app)
   for (const name of ["one", "two", "three"]) {
     if (name !== "one") await app.press("New host")
@@ -90,6 +90,11 @@ test("a host found by typing stays chosen after Escape, and Delete at the end of
     await app.press("Save")
     await app.sees(`me@${name}.example.com`)
   }
+}
+
+test("a host found by typing stays chosen after Escape, and Delete at the end of the text is about it", async () => {
+  await using app = await App.start()
+  await createHosts(app)
   const address = () => app.run("return document.querySelector('.panel input')?.value")
   await app.strike(keys.up, keys.up, "two", keys.escape, keys.f2)
   await expect.poll(address).toContain("two")
@@ -99,6 +104,21 @@ test("a host found by typing stays chosen after Escape, and Delete at the end of
   await app.strike(keys.remove)
   await app.sees("Delete three?")
   await app.sees("Its saved password will be deleted, too.")
+})
+
+test("after Delete, the next host is selected, and F2 with a name and Enter twice only renames it", async () => {
+  await using app = await App.start()
+  await createHosts(app)
+  await app.strike("one", keys.escape, keys.remove)
+  await app.sees("Delete one?")
+  await app.answer("Delete")
+  await expect.poll(() => app.text(), { timeout: 40_000 }).not.toContain("me@one.example.com")
+  await app.strike(keys.f2)
+  await expect.poll(() => app.run("return document.activeElement.value"), { timeout: 40_000 }).toBe("three")
+  await app.strike("shop", keys.enter, keys.enter)
+  await app.sees(/^shop$/m)
+  await app.sees("me@three.example.com")
+  expect(await app.run("return Object.keys((await __VOSTEL__.invoke('session_get_state')).tabs)")).toEqual([])
 })
 
 test("what is typed just before a click on another field or button is complete", async () => {

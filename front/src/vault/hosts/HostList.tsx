@@ -202,7 +202,10 @@ function useSelection(rows: readonly Row[], at: string | null) {
     press(key: string, event: MouseEvent | KeyboardEvent) {
       const isMouse = "button" in event
       const opensMenu = isMouse && event.button === 2 && choice.all.has(key)
-      const names = rows.map((row) => ({ name: keyOf(row) }))
+      // A range of hosts leaves out the folders that begin in it, with all that is in them.
+      const hosts = rows.filter(({ kind }) => kind === "host")
+      const isRangeOfHosts = [choice.from, key].every((end) => hosts.some((row) => keyOf(row) === end))
+      const names = (isRangeOfHosts ? hosts : rows).map((row) => ({ name: keyOf(row) }))
       setLast(opensMenu ? { ...choice, at: key } : choose(names, choice, key, event, !isMouse))
     },
     toggle: () => at !== null && setLast(toggle(choice, at)),
