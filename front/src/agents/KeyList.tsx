@@ -4,6 +4,7 @@ import { ask } from "../ui/questions"
 import { plain } from "../ui/text"
 import { titleIfCut } from "../ui/titleIfCut"
 import { useAction } from "../ui/useAction"
+import { useCursor } from "../ui/useCursor"
 import { useEveryMinute } from "../ui/useEveryMinute"
 import { lossesOf } from "./settings"
 import { updateFrom } from "./store"
@@ -27,7 +28,8 @@ interface KeyListProps {
 /** Lists the agents' access keys, with the time when each was last used. */
 export function KeyList({ state, inUse, last, choose }: KeyListProps) {
   const { keys } = state
-  const chosen = keys.find(({ id }) => id === last) ?? (inUse === "agent-keys" ? keys[0] : undefined)
+  const selected = useCursor(last, keys, ({ id }) => id)
+  const chosen = selected ?? (inUse === "agent-keys" ? keys[0] : undefined)
   const { run, error } = useAction()
   useEveryMinute()
   return (

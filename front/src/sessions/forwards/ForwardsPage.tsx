@@ -2,6 +2,7 @@ import { useMemo, useState } from "react"
 
 import type { ForwardSpec } from "../../backend"
 import { PanelInputContext, pagePanel } from "../../ui/pagePanel"
+import { useCursor } from "../../ui/useCursor"
 import { useHosts } from "../../vault/hosts/store"
 import { ForwardEditor } from "./ForwardEditor"
 import { ForwardList } from "./ForwardList"
@@ -23,7 +24,7 @@ export function ForwardsPage() {
   const lines = useMemo(() => linesOf(hosts, running), [hosts, running])
   const [last, setLast] = useState("")
   const { shown, input, close } = panel.use()
-  const chosen = lines.find(({ key }) => key === last) ?? lines[0]
+  const chosen = useCursor(last, lines, ({ key }) => key) ?? lines[0]
   const add = () => panel.open({ hostId: chosen?.hostId ?? (hosts.size === 1 ? [...hosts.keys()][0]! : "") })
 
   return (
