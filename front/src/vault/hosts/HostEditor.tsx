@@ -11,11 +11,13 @@ import { JumpHosts } from "./JumpHosts"
 import { SignInFields } from "./SignInFields"
 import { parseAddress } from "./address"
 import { removeHosts } from "./remove"
+import { foundLines } from "./search"
 import { signInWithKey, userOn } from "./signIn"
 import { readHost } from "./changeHost"
 import { type HostDraft, draftOf, isForPassword, saveHost } from "./saveHosts"
 import { useHosts } from "./store"
-import { useHostsView } from "./view"
+import { pathOf } from "./tree"
+import { toggleFolder, useHostsView } from "./view"
 
 const blank: HostDraft = {
   name: "",
@@ -68,8 +70,16 @@ export function HostEditor(props: HostEditorProps) {
     const missing = missingFrom(whole)
     if (missing) throw `Choose ${missing === "key" ? "a key" : "an identity"} to sign in with.`
     const chosen = await saveHost(id, whole)
-    // The search that led to this new host would hide all others.
-    useHostsView.setState({ chosen, ...(!id && { query: "" }) })
+    // The search that led to a new host would hide all others, and one that no longer finds this host would select another.
+    const { hosts, folders } = useHosts.getState()
+    const stored = hosts.get(chosen)!
+    const { query } = useHostsView.getState()
+    if (id && foundLines([{ kind: "host", host: stored, depth: 0 }], folders, query).length)
+      useHostsView.setState({ chosen })
+    else {
+      for (const { id } of pathOf(stored.folderId, folders)) toggleFolder(id, true)
+      useHostsView.setState({ chosen, query: "" })
+    }
     close()
     await saved?.()
     return chosen
