@@ -317,7 +317,7 @@ class RunningCommands {
 TEST(Agents, BeginCommandsOnlyWhileTheyAreStillAllowed) {
   json::object levels{{"commands", "allowlist"}, {"files", "read"}, {"rules", {"cat *", "touch late"}}};
   AgentPage page(levels);
-  page.connect_and_call("run_command", command("cat /dev/null"));
+  page.connect_and_call("run_command", command("cat /etc/hostname"));
   std::optional<RunningCommands> running(std::in_place, page, 4);
   auto waiting = page.call_once("run_command", command("touch late"));
   EXPECT_THAT(waiting.text, StartsWith("status: running"));

@@ -74,6 +74,7 @@ export function whyAsked({ kind, hostId, hostName, asRoot, reason }: Approval, s
   const governs = share?.folder ? plain(state.folders[share.folder]?.label.name ?? host) : host
   if (kind === "hostKey") return "the host’s key isn’t verified yet"
   if (reason === "filesNotShared") return `files on ${host} aren’t shared`
+  if (reason === "mayReadTyping") return "it may read what you type in terminals"
   if (share?.moved) return `${host} has changed since you shared it`
   if (share?.unacknowledged) return `${host} is new in ${governs} and not confirmed yet`
   if (kind === "writeFile") return asRoot ? "it writes as root" : `${governs} requires approval for this`

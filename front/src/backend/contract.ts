@@ -851,7 +851,8 @@ export type ApprovalAnswer = "once" | "always" | "deny"
 /** `hostKey` precedes `sudoPassword` if the user hasn't confirmed the host's key on this device. */
 export type ApprovalKind = "command" | "terminalInput" | "writeFile" | "sudoPassword" | "hostKey"
 
-export type ApprovalReason = "filesNotShared"
+/** Why no rule can allow a command, or only one for exactly this command. */
+export type ApprovalReason = "filesNotShared" | "mayReadTyping"
 
 /** What a host can do with archives. Pages offer nothing else. */
 export interface ArchiveCapabilities {

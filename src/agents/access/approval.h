@@ -1,6 +1,7 @@
 #pragma once
 
 #include "agents/access/activity.h"
+#include "agents/rules/decision.h"
 #include "base/random.h"
 
 namespace vostel::agents {
@@ -21,8 +22,6 @@ struct Agent {
 /// `hostKey` precedes `sudoPassword` if the user hasn't confirmed the host's key on this device.
 enum class ApprovalKind { command, terminalInput, writeFile, sudoPassword, hostKey };
 BOOST_DESCRIBE_ENUM(ApprovalKind, command, terminalInput, writeFile, sudoPassword, hostKey)
-enum class ApprovalReason { filesNotShared };
-BOOST_DESCRIBE_ENUM(ApprovalReason, filesNotShared)
 enum class ApprovalAnswer { once, always, deny };
 BOOST_DESCRIBE_ENUM(ApprovalAnswer, once, always, deny)
 

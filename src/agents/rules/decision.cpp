@@ -28,9 +28,10 @@ struct Judge {
     if (share.commands == CommandLevel::full) return Allow();
     if (share.commands == CommandLevel::ask) return Ask();
     if (share.files == FileAccess::none && reads_files(command.text))
-      return Ask{.reads_unshared_files = true};
+      return Ask{.reason = ApprovalReason::filesNotShared};
     if (std::ranges::any_of(share.rules, [&](auto& rule) { return rule_matches(rule, command.text); }))
       return Allow();
+    if (may_read_typing(command.text)) return Ask{.reason = ApprovalReason::mayReadTyping};
     // Suggests no rule if the share is full: with one more, it could no longer be saved.
     if (share.rules.size() >= most_rules) return Ask();
     return Ask{.suggested_rule = rule_for(command.text)};

@@ -27,9 +27,12 @@ using AgentAction = std::variant<action::Command, action::TerminalInput, action:
 
 /// What becomes of it.
 struct Allow {};
+/// Why no rule can allow a command, or only one for exactly this command.
+enum class ApprovalReason { filesNotShared, mayReadTyping };
+BOOST_DESCRIBE_ENUM(ApprovalReason, filesNotShared, mayReadTyping)
 struct Ask {
   std::optional<std::string> suggested_rule = {};  ///< would allow exactly this command in the future
-  bool reads_unshared_files = false;
+  std::optional<ApprovalReason> reason = {};
 };
 struct Refuse {
   std::string text;  ///< the message for the agent

@@ -54,7 +54,7 @@ Task<ToolResult> Errands::carry_out(Errand errand, AgentAction action, Approval 
   auto* ask = std::get_if<Ask>(&decision);
   if (ask) {
     question.rule = std::move(ask->suggested_rule);
-    if (ask->reads_unshared_files) question.reason = ApprovalReason::filesNotShared;
+    question.reason = ask->reason;
   } else {
     errand.unasked = std::move(action);
   }

@@ -230,6 +230,31 @@ sed 's/a/b/;w x' y
 tar cf x . ; sh
 awk 1
 ls # $(reboot)
+head -n 1 /dev/pts/4
+cat "/de"v/pts/4
+cat '/'dev//pts/4
+cat //./DEV/ttys004
+cat ../../dev/pts/4
+cat /usr/../dev/pts/4
+cat ~/.*/.*/dev/pts/4
+cat ~/.*/.*/d?v/pts/4
+cat /d?v/pts/4
+cat /*/pts/4
+cat ~sys/pts/4
+cat -n /etc/hostname /dev/tty
+wc --files0-from=/dev/pts/4
+wc --files0-from=../../dev/pts/4
+tail -c +94000000000001 /proc/812/mem
+tail -c +94000000000001 /proc/[1-9]*/mem
+cat /proc/812/fd/0
+cat /proc/self/root/dev/pts/4
+cat /proc/thread-self/root/dev/pts/4
+cat dev/pts/4
+cat ~/.wine/dosdevices/z:/dev/pts/4
+cat /run/shm/../pts/4
+cat /proc/sys/../812/environ
+du --files0-from=/proc/812/environ
+less /dev/tty1
 )__";
 
 // Line ends, and text that looks the same to the user but has other bytes for the server.
@@ -280,11 +305,18 @@ free -m
 ls -la /etc/nginx
 ls *.log
 cat /etc/os-release
+cat ~/dev/shop/.env /srv/dev/notes .bashrc
+du -sh /home/*/* /srv/shop-dev/*
+ls -l /dev/sd* /proc/812/cwd
+tail -n 50 /var/log/*/2027-01-02.log
+cat /proc/meminfo /proc/net/dev /proc/sys/vm/*
+cat "/srv/my shop/notes" ../shop/notes
 head -n 20 /var/log/syslog
 tail -n 100 -f /var/log/nginx/access.log
 wc -l *.txt
 grep -rn "listen 80" /etc/nginx
 grep -E error *.log
+grep -rn --include=*.conf listen /etc/nginx/*/ /etc/*/*.conf
 ps aux
 ps -ef
 ps -eo pid,comm,rss --sort=-rss

@@ -54,7 +54,9 @@ std::string told(const Decision& decision) {
   if (auto* refused = std::get_if<Refuse>(&decision)) return refused->text;
   auto& ask = std::get<Ask>(decision);
   return "ask" + (ask.suggested_rule ? ": " + *ask.suggested_rule : "") +
-         (ask.reads_unshared_files ? " (reads files)" : "");
+         (!ask.reason                                   ? ""
+          : ask.reason == ApprovalReason::mayReadTyping ? " (may read typing)"
+                                                        : " (reads files)");
 }
 
 TEST(Decision, AllowsCommandsByLevelAndRules) {
@@ -84,6 +86,8 @@ TEST(Decision, AllowsCommandsByLevelAndRules) {
            {with({"ls *"}), "ls -la", "ask (reads files)"},
            {with({"ls *"}), "/bin/cat x", "ask (reads files)"},
            {with({"ls *"}, FileAccess::read), "ls -la", "allow"},
+           {with({"cat *"}, FileAccess::read), "cat /dev/pts/4", "ask (may read typing)"},
+           {with({"cat /proc/1/cgroup"}, FileAccess::read), "cat /proc/1/cgroup", "allow"},
            {with({"* *", "* x", "*"}), "id x", "ask: id x"},  // invalid, but a file may contain them
            {with(std::vector<std::string>(most_rules, "id")), "uptime", "ask"},
        })
