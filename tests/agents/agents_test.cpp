@@ -889,6 +889,21 @@ TEST(Agents, TypeOnlyOnTheLineThatTheUserHasSeen) {
   while (!fs::exists(page.server.home() / "ran")) std::this_thread::sleep_for(std::chrono::milliseconds(5));
 }
 
+TEST(Agents, AskAboutInputWithTheLineThatItCompletes) {
+  AgentPage page({{"commands", "ask"}, {"files", "none"}});
+  auto terminal = open_behind(page, "tab");
+  page.type("tab", "PS1='$ '; clear; echo re''ady\r");
+  page.read_until("tab", "ready");
+  auto folder = "/srv/" + std::string(200, 'x');
+  page.type("tab", "rm -rf " + folder + " notes\x1b[D\x1b[D\x1b[D\x1b[D\x1b[D");
+  auto typing = page.begin("terminal_send", {{"terminal_id", terminal}, {"enter", true}});
+  auto asked = question(page);
+  EXPECT_EQ(asked.at("before"), json::value("$ rm -rf " + folder + " "));
+  EXPECT_EQ(asked.at("after"), "notes");
+  answer(page, asked, "deny");
+  typing.get();
+}
+
 TEST(Agents, TypeOnFarHostsWithoutLosingApprovals) {
   AgentPage page({{"commands", "allowlist"}, {"files", "none"}});
   test::Relay far(page.server.port(), std::chrono::milliseconds(250));

@@ -46,6 +46,8 @@ export function ApprovalQuestion({ approval, isOver }: ApprovalQuestionProps) {
       <Exactly
         text={asksForPassword ? sayDeed({ ...approval, kind: approval.action! }) : approval.detail}
         {...(approval.keys && { keys: approval.keys })}
+        before={approval.before}
+        after={approval.after}
         read={() => (isRead.current.detail = true)}
       />
       {approval.noPrompt && (
@@ -148,6 +150,9 @@ interface ExactlyProps {
   anyLanguage?: boolean
   /** The positions of the signs of keys. */
   keys?: number[]
+  /** What the terminal's line shows before and after the text. */
+  before?: string | undefined
+  after?: string | undefined
   /** Called once the end of the text has been visible. The text then takes all the room that there is. */
   read?: () => void
 }
@@ -155,7 +160,7 @@ interface ExactlyProps {
 /** Text from an agent, with every character visible and in its original order, also in scripts that are read from right
  *  to left. */
 export const Exactly = memo(
-  ({ text, anyLanguage = false, keys, read }: ExactlyProps) => {
+  ({ text, anyLanguage = false, keys, before = "", after = "", read }: ExactlyProps) => {
     const box = useRef<HTMLPreElement>(null)
     const end = useRef<HTMLElement>(null)
     const [isLong, setLong] = useState(false)
@@ -180,10 +185,14 @@ export const Exactly = memo(
     return (
       <>
         <pre className={`exactly ${read ? "whole" : ""}`} ref={box} {...(isLong && read && { tabIndex: 0 })}>
-          {drawable(parts).map(({ text, is }, index) => {
-            if (is === "plain") return text
-            return is === "key" ? <kbd key={index}>{text}</kbd> : <mark key={index}>{text}</mark>
-          })}
+          {before}
+          <span className={before && "typed"}>
+            {drawable(parts).map(({ text, is }, index) => {
+              if (is === "plain") return text
+              return is === "key" ? <kbd key={index}>{text}</kbd> : <mark key={index}>{text}</mark>
+            })}
+          </span>
+          {after}
           {read && <i ref={end} />}
         </pre>
         {hidden > 0 && (
@@ -199,10 +208,14 @@ export const Exactly = memo(
             Contains {counted(pressed.length, "control key")}: {[...new Set(pressed)].join(" ")}
           </p>
         )}
-        {keys && reachesHistory(parts) && (
+        {keys && (reachesHistory(parts) || reachesHistory(parts, before)) && (
           <p className="doubt">This can run an earlier command that isn’t shown here.</p>
         )}
-        {isLong && <p className="doubt">Scroll to see all {counted([...text].length, "character")}.</p>}
+        {isLong && (
+          <p className="doubt">
+            Scroll to see all {counted([...before, ...text, ...after].length, "character")}.
+          </p>
+        )}
       </>
     )
   },
@@ -212,13 +225,15 @@ export const Exactly = memo(
 function Facts({ approval, isOver }: ApprovalQuestionProps) {
   const state = useShownApproval(({ state }) => state)!
   const { hostId, hostName, kind, terminalId, asRoot, username } = approval
+  // From a terminal, the user may have gone on to another host or account. Its prompt may tell.
+  const isKnown = kind !== "terminalInput"
   const { expiresAt, rule, size, append } = approval
   const share = state.resolved[hostId]
   const user = plain(username ?? share?.label.username ?? "", 60)
   const shared = share?.folder ? state.folders[share.folder]?.label.name : undefined
   return (
     <dl>
-      {share && (
+      {share && isKnown && (
         <>
           <dt>Address</dt>
           <dd className="mono">
@@ -235,8 +250,12 @@ function Facts({ approval, isOver }: ApprovalQuestionProps) {
           </dd>
         </>
       )}
-      <dt>User</dt>
-      <dd>{asRoot ? `root${user && `, via ${user}`}` : user || "the host’s user"}</dd>
+      {isKnown && (
+        <>
+          <dt>User</dt>
+          <dd>{asRoot ? `root${user && `, via ${user}`}` : user || "the host’s user"}</dd>
+        </>
+      )}
       {kind !== "sudoPassword" && (
         <>
           <dt>Reason</dt>

@@ -96,6 +96,9 @@ test.each([
     const keys = pieces.slice(0, -1).map((_, index) => pieces.slice(0, index + 1).join("").length)
     expect(reachesHistory(partsOf(pieces.join(""), false, keys)), input).toBe(expected)
   }
+  const enter = partsOf("⏎", false, [0])
+  expect(reachesHistory(enter, "~/shop on main [!?] ❯ ls")).toBe(false)
+  expect(reachesHistory(enter, "root@shop:~# sudo !!")).toBe(true)
 })
 
 test("a word of any length is marked at once", () => {

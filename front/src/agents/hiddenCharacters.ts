@@ -66,9 +66,14 @@ const literal = /("(?:\\.|[^"\\])*"?)|'[^'\0]*'|\\./g
 /** As in "!!", "!$" and "^old^new". */
 const historyWords = /![^\s\0=("']|(?:^|⏎)\^/
 
-/** Whether terminal input can bring up an earlier command, which the text doesn't show. */
-export function reachesHistory(parts: Part[]) {
-  const typed = parts.map(({ text, is }) => (is === "key" ? `\0${text}` : text)).join("")
+/** A prompt, which may contain a "!" of its own. */
+const prompt = /^.*?[$#%>❯]\s/
+
+/** Whether terminal input can bring up an earlier command, which the text doesn't show. `before` is what the terminal's
+ *  line shows already. */
+export function reachesHistory(parts: Part[], before = "") {
+  const input = parts.map(({ text, is }) => (is === "key" ? `\0${text}` : text)).join("")
+  const typed = before.replace(prompt, "") + input
   return historyKeys.test(typed) || historyWords.test(typed.replace(literal, "$1"))
 }
 

@@ -840,6 +840,10 @@ export interface Approval {
   /** Only when true: the terminal doesn't show that a shell waits for the input. If no program reads it, the
    *  shell runs it later. */
   noPrompt?: boolean
+  /** What the terminal's line shows around the place for the input. */
+  before?: string
+  /** What the terminal's line shows around the place for the input. */
+  after?: string
   /** set when the request is made */
   createdAt: number
   /** set when the request is made */

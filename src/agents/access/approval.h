@@ -44,12 +44,14 @@ struct Approval {
   /// Only when true: the terminal doesn't show that a shell waits for the input. If no program reads it, the
   /// shell runs it later.
   std::optional<bool> noPrompt;
+  /// What the terminal's line shows around the place for the input.
+  std::optional<std::string> before, after;
   int64_t createdAt = 0, expiresAt = 0;  ///< set when the request is made
 };
 BOOST_DESCRIBE_STRUCT(Approval, (),
                       (id, agentId, agentName, hostId, hostName, kind, detail, terminalId, keys, asRoot,
-                       action, username, wrongPassword, preview, size, append, rule, reason, noPrompt,
-                       createdAt, expiresAt))
+                       action, username, wrongPassword, preview, size, append, rule, reason, noPrompt, before,
+                       after, createdAt, expiresAt))
 
 /// The text of a desktop notification: which agent wants to do what kind of action on which host, without the
 /// details.

@@ -47,26 +47,49 @@ Screen::Position Screen::cursor() const {
 }
 
 Screen::Line Screen::cursor_line() const {
-  return {passed_ + cursor_.row, cursor_.column, text_of(rows_[cursor_.row]), takes_pastes_, paste_settings_};
+  return {passed_ + cursor_.row, cursor_.column, shown(rows_[cursor_.row]), takes_pastes_, paste_settings_};
+}
+
+Screen::Typed Screen::typed() const {
+  // A wide character that doesn't fit leaves the last column empty.
+  auto is_full = [&](size_t row) { return rows_[row].size() + 1 >= width_; };
+  size_t first = cursor_.row, last = cursor_.row;
+  while (first > 0 && is_full(first - 1)) --first;
+  while (last + 1 < height_ && is_full(last)) ++last;
+  Row before, after;
+  for (size_t row = first; row <= last; ++row) {
+    auto& part = row < cursor_.row ? before : after;
+    part.insert(part.end(), rows_[row].begin(), rows_[row].end());
+  }
+  size_t column = cursor_.column + cursor_.wraps;
+  if (after.size() < column) after.resize(column);
+  auto cursor = after.begin() + static_cast<ptrdiff_t>(column);
+  before.insert(before.end(), after.begin(), cursor);
+  after.erase(after.begin(), cursor);
+  return {text_of(before), shown(after)};
+}
+
+std::string Screen::text_of(std::span<const Cell> cells) {
+  std::string text;
+  for (auto [character, mark] : cells) {
+    if (character) append_character(text, character);
+    if (mark) append_character(text, mark);
+  }
+  return text;
 }
 
 /// Returns the row's text without trailing blanks.
-std::string Screen::text_of(const Row& row) {
-  std::string text;
+std::string Screen::shown(const Row& row) {
   size_t length = row.size();
   while (length > 0 && row[length - 1].character == ' ' && !row[length - 1].mark) --length;
-  for (size_t column = 0; column < length; ++column) {
-    if (row[column].character) append_character(text, row[column].character);
-    if (row[column].mark) append_character(text, row[column].mark);
-  }
-  return text;
+  return text_of(std::span(row).first(length));
 }
 
 std::string Screen::text() const {
   std::string text;
   size_t end = 0;  // of the last row that isn't empty
   for (auto& row : rows_) {
-    auto line = text_of(row);
+    auto line = shown(row);
     text += line;
     if (!line.empty()) end = text.size();
     text += '\n';

@@ -38,6 +38,11 @@ class Screen {
     bool operator==(const Line&) const = default;
   };
   Line cursor_line() const;
+  /// The text before and after the cursor. A line that is wrapped is whole.
+  struct Typed {
+    std::string before, after;
+  };
+  Typed typed() const;
   /// Whether a full-screen program is using the alternate screen.
   bool alternate() const { return alternate_; }
   /// The visible rows, without trailing blanks and without empty rows at the end.
@@ -64,7 +69,8 @@ class Screen {
   void escape(char intermediate, char final);
   void sequence(const Sequence& sequence);
 
-  static std::string text_of(const Row& row);
+  static std::string text_of(std::span<const Cell> cells);
+  static std::string shown(const Row& row);
   void reset();
   void set_mode(const Sequence& sequence, bool on);
   void show_alternate(bool on, bool clear);

@@ -26,6 +26,7 @@ class TerminalMirror {
   bool ended() const { return ended_; }
 
   Screen::Line cursor_line() const { return screen_.cursor_line(); }
+  Screen::Typed typed() const { return screen_.typed(); }
   /// For how long output hasn't changed that line.
   std::chrono::steady_clock::duration calm() const {
     return std::chrono::steady_clock::now() - line_changed_;

@@ -221,6 +221,9 @@ Task<ToolResult> terminal_send(Toolbox& box, Agent agent, TerminalSendArgs args)
       CO_TRY(usable());
       *seen = CO_TRY(std::move(settled));
       if (!(*seen)->line.takes_pastes) question.noPrompt = true;
+      auto [before, after] = terminal->mirror->typed();
+      question.before = visible_text(before);
+      question.after = visible_text(after);
       co_return Result<void>();
     };
   auto send = [&box, terminal, seen, input = *input](Errand& errand) -> Task<ActionResult> {

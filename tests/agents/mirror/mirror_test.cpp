@@ -82,6 +82,28 @@ TEST(Screen, TellsEachLineFromTheNextWithTheSameText) {
   }
 }
 
+TEST(Screen, ShowsWhatIsTypedAroundTheCursor) {
+  struct Case {
+    std::string_view output, before, after;
+  };
+  for (auto [output, before, after] : std::initializer_list<Case>{
+           {"old\r\n$ ", "$ ", ""},
+           {"old\r\n$ rm x\x1b[D", "$ rm ", "x"},
+           {"old\r\n$ rm -rf /srv/shop", "$ rm -rf /srv/shop", ""},
+           {"old\r\n$ rm -rf /srv/shop\x1b[A", "$ rm -rf", " /srv/shop"},
+           {"old\r\n$ rm -rf ", "$ rm -rf ", ""},      // the next character begins a new row
+           {"old\r\n$ rm -rf漢x", "$ rm -rf漢x", ""},  // the wide character begins one
+           {"old\x1b[3;5H", "    ", ""},
+       }) {
+    Screen screen;
+    screen.resize(4, 10);
+    screen.write(as_bytes(output));
+    auto typed = screen.typed();
+    EXPECT_EQ(typed.before, before) << testing::PrintToString(output);
+    EXPECT_EQ(typed.after, after) << testing::PrintToString(output);
+  }
+}
+
 // A malicious server tries to use up memory or time, or to crash the program.
 TEST(Screen, LimitsItsSizeWhateverTheHostSends) {
   Screen screen;
