@@ -952,15 +952,25 @@ TEST(Agents, TypeOnFarHostsWithoutLosingApprovals) {
   EXPECT_THAT(note.get().text, StartsWith(changed));
 }
 
-// The shell would show the rest of a password.
-TEST(Agents, InterruptNoProgramWhileTheUserTypes) {
+// What runs may be the user's, or wait for the user's password.
+TEST(Agents, EndNothingInATerminalAfterTheUserHasTyped) {
   AgentPage page({{"commands", "allowlist"}, {"files", "none"}});
-  json::object interrupt{{"terminal_id", open_behind(page, "tab")}, {"key", "ctrl_c"}};
+  json::object terminal{{"terminal_id", open_behind(page, "tab")}};
+  auto interrupt = terminal;
+  interrupt["key"] = "ctrl_c";
   page.type("tab", "\x1b[?1;2c");  // a response of the screen
   EXPECT_EQ(page.call("terminal_send", interrupt).text, "Sent. Read the output with terminal_read.");
-  page.type("tab", "p");
-  EXPECT_EQ(page.call("terminal_send", interrupt).text,
-            "The user is typing in this terminal. Try again in 10 seconds.");
+
+  page.type("tab", "cat\r");
+  page.read_until("tab", "cat\r\n");
+  auto asking = page.begin("terminal_send", interrupt);
+  answer(page, question(page), "deny");
+  EXPECT_EQ(asking.get().text, "The user denied this in vostel.");
+  EXPECT_EQ(page.call("close_terminal", terminal).text, "Closed.");
+  EXPECT_THAT(page.call("terminal_read", terminal).text, StartsWith("No such terminal."));
+  EXPECT_EQ(page.backend.call("agents_terminal_info", {{"sessionId", "tab"}}).at("accessEnded"), true);
+  page.type("tab", "still\r");
+  page.read_until("tab", "still\r\nstill");
 }
 
 TEST(Agents, LoseRequestsWhenTheirTerminalOrTeamRightsEnd) {

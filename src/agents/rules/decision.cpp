@@ -39,8 +39,9 @@ struct Judge {
 
   Decision operator()(const action::TerminalInput& input) const {
     constexpr std::string_view interrupt = "\x03";
-    bool stops_only = share.commands == CommandLevel::allowlist && input.bytes == interrupt;
-    if (share.commands == CommandLevel::full || stops_only) return Allow();
+    bool stops_its_own =
+        share.commands == CommandLevel::allowlist && input.bytes == interrupt && !input.in_users_hands;
+    if (share.commands == CommandLevel::full || stops_its_own) return Allow();
     return Ask();
   }
 

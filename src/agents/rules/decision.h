@@ -13,6 +13,7 @@ struct Command {
 };
 struct TerminalInput {
   std::string bytes;
+  bool in_users_hands = false;  ///< what it reaches there may be the user's
 };
 struct ReadFiles {
   bool as_root;

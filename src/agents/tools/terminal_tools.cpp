@@ -17,7 +17,6 @@ constexpr auto settle_limit = 30s, response_limit = 3s;
 /// After being calm for so long, these probably wait for input: a shell, a program that has printed a
 /// question, and one that hasn't.
 constexpr Clock::duration calm_prompt = 200ms, calm_question = 2s, calm_silence = 10s;
-constexpr auto typing_pause = 10s;  ///< after this, the user has probably finished typing
 
 constexpr std::string_view interrupt = "\x03";
 constexpr uint64_t usual_wait = 1000, longest_wait = 10'000;  ///< milliseconds
@@ -241,16 +240,17 @@ Task<ToolResult> terminal_send(Toolbox& box, Agent agent, TerminalSendArgs args)
       co_return ActionResult::failed(
           "The terminal has changed since the user was asked, so nothing was sent. Read it with "
           "terminal_read before you try again.");
-    // If the user is typing a password, the shell would show the rest of it.
     bool by_rule = errand.unasked && errand.server.share.commands != CommandLevel::full;
-    if (by_rule && session->was_typed_into(typing_pause))
-      co_return ActionResult::failed("The user is typing in this terminal. Try again in 10 seconds.");
+    if (by_rule && session->is_in_users_hands())
+      co_return ActionResult::failed("The user has just typed in this terminal. Try again.");
     auto sent = co_await session->write(SecretBytes(to_bytes(input)));
     if (!sent) co_return ActionResult::failed("Could not send: " + sent.error().text);
     co_return ActionResult{{"Sent. Read the output with terminal_read."}};
   };
-  co_return co_await box.errands.carry_out(std::move(errand), action::TerminalInput{std::move(*input)},
-                                           std::move(question), std::move(send), std::move(prepare));
+  auto session = box.terminals.session_of(*terminal);
+  action::TerminalInput action{std::move(*input), session && session->is_in_users_hands()};
+  co_return co_await box.errands.carry_out(std::move(errand), std::move(action), std::move(question),
+                                           std::move(send), std::move(prepare));
 }
 
 Task<ToolResult> terminal_read(Toolbox& box, Agent agent, TerminalReadArgs args) {
@@ -274,8 +274,14 @@ Task<ToolResult> close_terminal(Toolbox& box, Agent agent, TerminalArgs args) {
   auto found = box.terminals.find(args.terminal_id, agent);
   if (!found) co_return tool_error(std::move(found.error().text));
   auto terminal = std::move(*found);
-  bool is_users = terminal->taken_over;
-  box.terminals.remove(terminal->id);
+  auto session = box.terminals.session_of(*terminal);
+  // What the user has started there goes on in the tab. An idle shell doesn't need to.
+  bool is_users =
+      terminal->taken_over || (session && session->is_in_users_hands() && session->runs_program());
+  if (is_users)
+    box.terminals.end([&](auto& other) { return other.id == terminal->id; });
+  else
+    box.terminals.remove(terminal->id);
   ActivityEntry entry{.at = now_ms(),
                       .agentId = agent.id,
                       .agentName = agent.name,
@@ -284,8 +290,7 @@ Task<ToolResult> close_terminal(Toolbox& box, Agent agent, TerminalArgs args) {
                       .kind = ActivityKind::terminalClose,
                       .terminalId = terminal->id};
   box.activity.record(std::move(entry));  // recorded first, as the agent may disconnect meanwhile
-  auto session = is_users ? nullptr : box.terminals.session_of(*terminal);
-  if (session) (void)co_await session->disconnect();
+  if (session && !is_users) (void)co_await session->disconnect();
   co_return ToolResult{"Closed."};
 }
 

@@ -96,13 +96,9 @@ Task<Result<void>> Terminal::type(SecretBytes data) {
   // Screens also send responses to the program, all of which begin with Escape.
   auto text = as_text(data);
   if (text.starts_with('\x1b') && !text.starts_with(paste_begins)) return send(std::move(data));
-  last_key_ = std::chrono::steady_clock::now();
+  users_input_ = inputs_ + 1;
   if (text == interrupt) std::exchange(pasting_, rt::Cancel(back_end_)).cancel();
   return write(std::move(data));
-}
-
-bool Terminal::was_typed_into(std::chrono::steady_clock::duration time) const {
-  return last_key_ && std::chrono::steady_clock::now() - *last_key_ < time;
 }
 
 bool Terminal::runs_program() const {

@@ -76,8 +76,8 @@ class Terminal final : public Session {
   Task<Result<void>> type(SecretBytes data);
   /// How often anyone has written or typed text.
   uint64_t inputs() const { return inputs_; }
-  /// Whether the user has typed text within this time.
-  bool was_typed_into(std::chrono::steady_clock::duration time) const;
+  /// Whether the user has typed the latest text, so that what runs may be theirs.
+  bool is_in_users_hands() const { return inputs_ > 0 && inputs_ == users_input_; }
   Task<Result<void>> resize(uint32_t columns, uint32_t rows);
   /// Waits until typed text has had no response for so long that the connection may be dead.
   Task<> doubts();
@@ -116,8 +116,7 @@ class Terminal final : public Session {
   rt::Signal typed_;
   std::optional<std::chrono::steady_clock::time_point> unanswered_since_;  ///< when text was typed
   uint32_t columns_, rows_;
-  std::optional<std::chrono::steady_clock::time_point> last_key_;
-  uint64_t inputs_ = 0, responses_ = 0;
+  uint64_t inputs_ = 0, users_input_ = 0, responses_ = 0;
   int pastes_ = 0;      ///< long texts that the host hasn't taken yet
   rt::Cancel pasting_;  ///< cancelled by Ctrl+C
   rt::Cancel closed_;
