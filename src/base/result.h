@@ -25,10 +25,12 @@ enum class ErrorKind {
   notStarted,       ///< the program that the user has chosen for a file
   linkNotCopied,    ///< a symbolic link in a folder that is copied
   otherDisk,        ///< a file can't be moved, probably because the folder is on another disk
+  noSpace,          ///< on the disk that a file is written to
+  notAFile,         ///< a pipe, socket or device in a folder that is copied
 };
 BOOST_DESCRIBE_ENUM(ErrorKind, other, cancelled, secretMissing, identityNeeded, keyMissing, vaultKeyLost,
                     entryUnreadable, wrongPassword, tooManyVaults, noPermission, notText, updateUnusable,
-                    diskFull, notStarted, linkNotCopied, otherDisk)
+                    diskFull, notStarted, linkNotCopied, otherDisk, noSpace, notAFile)
 
 /// An error with a text for the user and one for the log. Neither ever contains a secret.
 struct Error {

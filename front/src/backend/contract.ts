@@ -1493,6 +1493,10 @@ export type ErrorKind =
   | "linkNotCopied"
   /** a file can't be moved, probably because the folder is on another disk */
   | "otherDisk"
+  /** on the disk that a file is written to */
+  | "noSpace"
+  /** a pipe, socket or device in a folder that is copied */
+  | "notAFile"
 
 export interface ExportHostRef {
   id: string

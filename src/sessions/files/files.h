@@ -26,6 +26,7 @@ struct FileFailure {
     unexplained,  ///< a server that says no more than "Failure"
     changed,      ///< a file was changed while it was being read
     other_disk,   ///< this computer can't rename a file into a folder on another disk
+    no_space,     ///< the disk or the user's quota is full
     other,
   };
   Kind kind;

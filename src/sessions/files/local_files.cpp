@@ -19,9 +19,9 @@ namespace {
 std::unexpected<FileFailure> failed(int error = errno) {
   using Kind = FileFailure::Kind;
   static constexpr std::pair<int, Kind> kinds[] = {
-      {ENOENT, Kind::absent},    {EACCES, Kind::refused}, {EPERM, Kind::refused},
+      {ENOENT, Kind::absent},    {EACCES, Kind::refused},  {EPERM, Kind::refused},
       {EBUSY, Kind::refused},  // a mount point: the file can be overwritten but not replaced
-      {EXDEV, Kind::other_disk},
+      {EXDEV, Kind::other_disk}, {ENOSPC, Kind::no_space}, {EDQUOT, Kind::no_space},
   };
   auto known = std::ranges::find(kinds, error, &std::pair<int, Kind>::first);
   return std::unexpected(

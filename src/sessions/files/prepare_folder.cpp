@@ -87,7 +87,8 @@ std::vector<QueuedFile> to_queue(const Tree& tree, const std::set<std::string>& 
     QueuedFile& file = add(path);
     file.target_is_new = new_folders.contains(folder_of(path));
     file.source = attributes;
-    if (attributes.permissions && !attributes.is_regular()) file.unsuitable = Error{std::string(not_a_file)};
+    if (attributes.permissions && !attributes.is_regular())
+      file.unsuitable = Error{std::string(not_a_file), {}, ErrorKind::notAFile};
   }
   return files;
 }

@@ -144,7 +144,7 @@ class RemoteSink final : public Sink {
     if (result || !result.error().is(Status::failure)) co_return told(std::move(result));
     auto disk = co_await disk_();
     if (disk && disk->available_blocks * disk->fragment_size < nearly_nothing)
-      co_return other_failure("No space left on device");
+      co_return std::unexpected(FileFailure{FileFailure::Kind::no_space, "No space left on device"});
     auto failed = told(std::move(result));
     if (failed.error().reason == "Failure") failed.error().reason += ". A quota on the host may be exceeded";
     co_return failed;

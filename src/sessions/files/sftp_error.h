@@ -20,7 +20,9 @@ struct SftpError {
   SftpError(const FileFailure& failure)
       : kind(Kind::io),
         message(failure.reason),
-        told(failure.kind == FileFailure::Kind::refused ? ErrorKind::noPermission : ErrorKind::other) {}
+        told(failure.kind == FileFailure::Kind::refused    ? ErrorKind::noPermission
+             : failure.kind == FileFailure::Kind::no_space ? ErrorKind::noSpace
+                                                           : ErrorKind::other) {}
 };
 template <class T>
 using SftpResult = std::expected<T, SftpError>;

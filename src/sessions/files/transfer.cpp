@@ -207,7 +207,9 @@ SftpError describe(TransferDirection direction, PutError error) {
   }
   auto& reason = error.cause.reason;
   log.error("[SFTP] execute_job_{}: {}{}", uploads ? "upload" : "download", before, reason);
-  return {SftpError::Kind::io, std::string(told ? before : "") + reason};
+  SftpError described(error.cause);
+  if (told) described.message.insert(0, before);
+  return described;
 }
 
 /// Returns an error for everything but regular files.
@@ -215,7 +217,7 @@ std::optional<SftpError> unsuitable(const Attributes& source) {
   if (source.is_directory())
     return SftpError(SftpError::Kind::invalid_input, "Directory transfer not supported yet.");
   if (source.permissions && !source.is_regular())
-    return SftpError(SftpError::Kind::invalid_input, std::string(not_a_file));
+    return SftpError(SftpError::Kind::invalid_input, std::string(not_a_file), ErrorKind::notAFile);
   return std::nullopt;
 }
 

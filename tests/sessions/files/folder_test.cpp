@@ -414,6 +414,7 @@ TEST_F(StrangersHost, DownloadsUnreadablePartsWhenRetried) {
   EXPECT_THAT(copy(prepare_folder(remote, all)),
               ElementsAre("IO error: Failed to read directory: Permission denied",
                           "IO error: Failed to open remote file: Permission denied"));
+  EXPECT_EQ(std::ranges::count(queue.jobs("s"), ErrorKind::noPermission, &TransferJob::errorKind), 2);
   EXPECT_EQ(last.totalFiles, 3);
   EXPECT_EQ(tree(here("folder")), (std::map<std::string, std::string>{{"file", "content"}}));
 

@@ -7,7 +7,7 @@ import { counted, plain, sizeText } from "../../ui/text"
 import { programName } from "./ChooseProgram"
 import { type Line, wordOf } from "./transferLines"
 import { amount, left } from "./transferTexts"
-import { type Row, isOtherVersion } from "./transferTally"
+import { type Row, isOtherVersion, worstOf } from "./transferTally"
 
 interface TransferCellsProps {
   line: Line
@@ -75,7 +75,7 @@ function Files({ row: { isFolder, load } }: { row: Row }) {
 
 function Amounts({ row, state }: { row: Row; state: StateName }) {
   const { copied, bytes, pace } = row.load
-  const [failure] = row.failures.values()
+  const failure = worstOf(row)
   if (state === "failed" && failure)
     return (
       <span className="wide failed" title={plain(failure.reason, 1000)}>
@@ -97,14 +97,17 @@ function Amounts({ row, state }: { row: Row; state: StateName }) {
   )
 }
 
+/** Thousands of files can fail for the same reason. */
+const mostFailures = 100
+
 /** Lists the files of a folder that couldn't be copied, with the reasons. */
 export const Failures = ({ row }: { row: Row }) => (
   <ul className="failures">
-    {[...row.failures].map(([id, { name, reason }]) => (
+    {[...row.failures].slice(0, mostFailures).map(([id, { name, reason }]) => (
       <li key={id}>
         {plainName(name)} <span className="failed">{plain(reason, 1000)}</span>
       </li>
     ))}
-    {row.load.jobs.failed > row.failures.size && <li>and {row.load.jobs.failed - row.failures.size} more</li>}
+    {row.failures.size > mostFailures && <li>and {row.failures.size - mostFailures} more</li>}
   </ul>
 )

@@ -8,8 +8,8 @@ import { plainName } from "../../ui/paths"
 import { useOpenCopies } from "./openCopies"
 import { TransferList } from "./TransferList"
 import { useOpenTransfers } from "./openTransfers"
-import { amount, copiedOf, left } from "./transferTexts"
-import { type Row, type Tally, isOtherVersion } from "./transferTally"
+import { amount, copiedOf, failedOf, left } from "./transferTexts"
+import { type Row, type Tally, isOtherVersion, worstOf } from "./transferTally"
 import { useTally } from "./transfers"
 import "./Transfers.css"
 
@@ -164,7 +164,7 @@ const over = {
 function Over({ row, host }: { row: Row; host: string }) {
   const { state, items, files, skipped, endedAt } = row.group
   const isAllSkipped = files > 0 && skipped === files
-  const [failure] = row.failures.values()
+  const failure = worstOf(row)
   const facts = [
     items <= 1 && plainName(row.name),
     !isAllSkipped && copiedOf(row.group),
@@ -180,7 +180,7 @@ function Over({ row, host }: { row: Row; host: string }) {
       </b>
       {failure ? (
         <>
-          <span>{plainName(failure.name)}</span>
+          <span>{failedOf(row)}</span>
           <span className="failed" role="alert">
             {plain(failure.reason, 1000)}
           </span>

@@ -126,7 +126,7 @@ async function copy(sessionId: string, direction: Direction, entry: Copied, fold
       tellArrived({ direction, ...paths })
     } catch (reason) {
       const [errorMessage, errorKind] = [String(reason), kindOf(reason)]
-      tally.refuse(row, failureOf({ direction, ...paths, errorMessage, errorKind }))
+      tally.refuse(row, failureOf({ direction, ...paths, errorMessage, errorKind }), errorKind)
     }
     redrawTransfers()
   }
@@ -138,7 +138,7 @@ async function copy(sessionId: string, direction: Direction, entry: Copied, fold
     // A link to a folder is only recognized now.
     if (await isFolder(sessionId, direction, entry.path))
       return copyFolder(await withoutLink(direction, paths))
-    tally.refuse(tally.expect(key, entry.name, direction, again), withoutContext(reason))
+    tally.refuse(tally.expect(key, entry.name, direction, again), withoutContext(reason), kindOf(reason))
   }
   redrawTransfers()
 }

@@ -1,9 +1,9 @@
 import { expect, test } from "vitest"
 
-import type { Direction, JobStatus, TransferBatch, TransferJob } from "../../backend"
+import type { Direction, ErrorKind, JobStatus, TransferBatch, TransferJob } from "../../backend"
 import { Pace } from "./transferPace"
-import { Tally } from "./transferTally"
-import { copiedOf } from "./transferTexts"
+import { Tally, worstOf } from "./transferTally"
+import { copiedOf, failedOf } from "./transferTexts"
 import { newsOf } from "./transfers"
 
 const folder: TransferBatch = {
@@ -59,7 +59,7 @@ test("a folder is one line, whatever the states of its files", () => {
   expect(row.load.state).toBe("asks")
   expect(tally.update(job("2", "completed"), 5)).toBe(false) // skipped
   expect(row.load).toMatchObject({ state: "failed", files: 3, skipped: 1, copied: 210, endedAt: 5 })
-  expect([...row.failures.values()]).toEqual([{ name: "images/3", reason: "No space left on device" }])
+  expect([...row.failures.values()]).toMatchObject([{ name: "images/3", reason: "No space left on device" }])
 
   expect(tally.finished()).toEqual({ done: [], failed: [row] })
   tally.update(job("3", "queued"))
@@ -83,6 +83,23 @@ test("a link that isn't copied says so in few words", () => {
   }
   expect(reasonIn("upload")).toBe("Symbolic links can’t be uploaded")
   expect(reasonIn("download")).toBe("Links to folders and broken links aren’t downloaded")
+})
+
+test("a folder says how many of its files failed, and the most serious reason", () => {
+  const tally = new Tally()
+  const parentBatchId = "backup"
+  tally.addFolder({ ...folder, batchId: parentBatchId, totalFiles: 8000 })
+  const row = tally.rows.get(parentBatchId)!
+  const fail = (id: string, errorKind: ErrorKind, errorMessage: string) =>
+    tally.update(
+      job(id, "failed", 0, { parentBatchId, errorKind, errorMessage: `IO error: ${errorMessage}` }),
+    )
+  fail("socket", "notAFile", "Not a regular file")
+  expect([failedOf(row), worstOf(row)!.reason]).toEqual(["images/socket", "Not a regular file"])
+  for (let file = 0; file < 300; ++file) fail(`${file}`, "noPermission", "Permission denied")
+  expect([failedOf(row), worstOf(row)!.reason]).toEqual(["301 of 8000 files", "Permission denied"])
+  fail("last", "noSpace", "No space left on device")
+  expect([failedOf(row), worstOf(row)!.reason]).toEqual(["302 of 8000 files", "No space left on device"])
 })
 
 test("a stopped folder shows how much of it was copied", () => {

@@ -1,7 +1,7 @@
 // Sums up the transfers of one file session as the user sees them: a folder is one line, however many files it has.
 // Updating a job takes the same time whether there are ten or a hundred thousand.
 
-import type { Direction, JobStatus, TransferBatch, TransferJob } from "../../backend"
+import type { Direction, ErrorKind, JobStatus, TransferBatch, TransferJob } from "../../backend"
 import type { StateName } from "../../ui/State"
 import { folderOf, nameOf } from "../../ui/paths"
 import { withoutContext } from "../../ui/text"
@@ -57,6 +57,24 @@ const states: [JobStatus, StateName][] = [
   ["cancelled", "stopped"],
 ]
 
+/** A file that couldn't be copied. */
+interface Failure {
+  name: string
+  reason: string
+  kind: ErrorKind
+}
+
+/** The most serious kind of failure comes first. All that aren't listed are like "other". */
+const seriousness: ErrorKind[] = ["noSpace", "other", "noPermission", "notAFile", "linkNotCopied"]
+const rankOf = ({ kind }: Failure) => seriousness.indexOf(seriousness.includes(kind) ? kind : "other")
+
+/** Returns the failure that the user should know of first. */
+export function worstOf({ failures }: Row): Failure | undefined {
+  let worst: Failure | undefined
+  for (const failure of failures.values()) if (!worst || rankOf(failure) < rankOf(worst)) worst = failure
+  return worst
+}
+
 /** A file or a folder that is copied, with everything in it. */
 export interface Row {
   /** The id of the job or folder, as commands take it. */
@@ -68,8 +86,8 @@ export interface Row {
   group: Load
   /** The name of the file that is being copied. */
   current: string
-  /** Files that couldn't be copied, with the reasons. Only the first ones are listed. */
-  failures: Map<string, { name: string; reason: string }>
+  /** Files that couldn't be copied, by job id. */
+  failures: Map<string, Failure>
   /** Requests the transfer again, in the given session. Only set if the back end hasn't accepted it yet; then no other
    *  command can be used on it. */
   again?: (sessionId: string) => unknown
@@ -93,8 +111,6 @@ interface Seen {
 }
 
 const over = new Set<JobStatus>(["completed", "failed", "cancelled"])
-/** In one line of the list. Thousands of files can fail for the same reason. */
-const mostFailures = 100
 /** In milliseconds. Small files that follow one another within this time are counted as one group, as each may be done
  *  before the next one is known. */
 const shortRest = 1000
@@ -194,7 +210,7 @@ export class Tally {
     if (status === "conflict") this.asking.set(jobId, { job, name })
     else this.asking.delete(jobId)
     if (status !== "failed") row.failures.delete(jobId)
-    else if (row.failures.size < mostFailures) row.failures.set(jobId, { name, reason: failureOf(job) })
+    else row.failures.set(jobId, { name, reason: failureOf(job), kind: job.errorKind ?? "other" })
     if (status === "failed") this.failed.set(keyOf(job), [...(this.failed.get(keyOf(job)) ?? []), job])
     else if (status === "completed" && !skipped) this.makeUpFor(job, now)
     if (!row.load.unfinished) this.last = row
@@ -224,10 +240,10 @@ export class Tally {
     return row
   }
 
-  refuse(row: Row, reason: string) {
+  refuse(row: Row, reason: string, kind: ErrorKind = "other") {
     this.rows.set(row.id, row)
     Object.assign(row.load.jobs, { queued: 0, failed: 1 })
-    row.failures.set(row.id, { name: row.name, reason })
+    row.failures.set(row.id, { name: row.name, reason, kind })
     this.last = row
   }
 

@@ -1,5 +1,6 @@
 import { counted, sizeText, sizeUnits as units } from "../../ui/text"
-import type { Load } from "./transferTally"
+import { plainName } from "../../ui/paths"
+import type { Load, Row } from "./transferTally"
 
 const unitOf = (bytes: number) =>
   Math.min(units.length - 1, bytes < 1000 ? 0 : Math.floor(Math.log10(bytes) / 3 + 1e-9))
@@ -32,6 +33,12 @@ export function copiedOf({ state, items, files, jobs, skipped, copied, bytes, sk
       : counted(all, "file")
   const sizes = isStopped ? amount(copied - skippedBytes, size) : sizeText(size)
   return files > 1 || hasFolders ? `${count}, ${sizes}` : sizes
+}
+
+/** What couldn't be copied: "lamp.webp", or "312 of 8000 files". */
+export function failedOf({ load: { files, jobs }, failures }: Row) {
+  const [failure] = failures.values()
+  return jobs.failed > 1 ? `${jobs.failed} of ${counted(files, "file")}` : plainName(failure?.name ?? "")
 }
 
 /** "5 s left" */
