@@ -32,16 +32,20 @@ Result<Offer, Failure> read_offer(const Packet& packet, Offer offer) {
   return offer;
 }
 
+/// Smaller limits are ignored: every server must accept 32 KiB, and a file that is read or written in pieces
+/// of a few bytes would need hundreds of thousands of requests at a time.
+constexpr uint64_t least_limit = 4 * 1024;
+
 /// A limit of 0 means that the server doesn't state one.
 Result<Offer, Failure> read_limits(const Packet& packet, Offer offer) {
   auto in = TRY(read_body(packet, Type::extended_reply));
   uint64_t longest_packet = in.u64(), read = in.u64(), write = in.u64(), handles = in.u64();
   if (!in.ok()) return std::unexpected(Failure{Failure::Kind::unexpected});
-  if (longest_packet) offer.longest_packet = std::min(offer.longest_packet, longest_packet);
+  if (longest_packet) offer.longest_packet = std::clamp(longest_packet, least_limit, offer.longest_packet);
   // A packet needs room for its header fields beside the file's bytes.
   uint64_t content = offer.longest_packet - std::min<uint64_t>(offer.longest_packet / 2, 1024);
-  if (read) offer.longest_read = read;
-  if (write) offer.longest_write = write;
+  if (read) offer.longest_read = std::max(read, least_limit);
+  if (write) offer.longest_write = std::max(write, least_limit);
   offer.longest_read = std::min(offer.longest_read, content);
   offer.longest_write = std::min(offer.longest_write, content);
   if (handles) offer.most_handles = handles;
