@@ -17,6 +17,7 @@ namespace vostel::vault::openssh {
 namespace {
 
 constexpr size_t max_key_file = 1 << 20;
+constexpr size_t max_identity_files = 100;  // of a host, as in OpenSSH
 
 constexpr std::string_view default_names[] = {"id_rsa",     "id_ecdsa",      "id_ecdsa_sk",
                                               "id_ed25519", "id_ed25519_sk", "id_dsa"};
@@ -90,6 +91,7 @@ std::vector<std::string> identity_files(const ResolvedHost& host, const std::str
       {'r', user},           {'u', local_user}, {'C', connection}, {'j', jump},
   };
   for (auto* line : host.lines()) {
+    if (paths.size() == max_identity_files) break;
     if (line->keyword != "identityfile" || normalized(line->words[0]) == "none") continue;
     auto text = with_environment(with_home(line->words[0], home));
     auto path = (home / expand(text, tokens).value_or(text)).lexically_normal().string();

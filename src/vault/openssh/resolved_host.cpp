@@ -9,6 +9,9 @@
 namespace vostel::vault::openssh {
 namespace {
 
+/// A jump host's name may repeat the name of the host before it, again and again.
+constexpr size_t longest_expanded = 4096;
+
 /// `*` stands for any characters, `?` for one.
 bool matches(std::string_view text, std::string_view pattern) {
   size_t at = 0, in_pattern = 0, star = pattern.npos, tried = 0;
@@ -123,6 +126,7 @@ std::optional<std::string> expand(std::string_view text,
     auto token = std::ranges::find(tokens, name, &std::pair<char, std::string_view>::first);
     if (name != '%' && token == tokens.end()) return std::nullopt;
     expanded += name == '%' ? "%" : token->second;
+    if (expanded.size() > longest_expanded) return std::nullopt;
   }
   return expanded;
 }

@@ -21,7 +21,8 @@ struct Destination {
 std::optional<Destination> parse_address(std::string_view text);
 std::optional<uint16_t> parse_port(std::string_view text);  ///< nothing for 0, too
 
-/// Replaces the tokens `%x` in a value. Returns nothing when a token isn't among the given ones.
+/// Replaces the tokens `%x` in a value. Returns nothing when a token isn't among the given ones, and when the
+/// result is too long.
 std::optional<std::string> expand(std::string_view text,
                                   std::initializer_list<std::pair<char, std::string_view>> tokens);
 
