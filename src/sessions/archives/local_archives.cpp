@@ -162,6 +162,10 @@ template <class Take>
 SftpResult<void> read_members(const Reader& reader, Take take) {
   if (!worked(archive_read_open_fd(reader.archive.get(), reader.file, piece_size)))
     return error_of(reader.archive);
+  // The library unpacks up to 25 layers, so a few kilobytes could keep it busy for hours.
+  constexpr int most_filters = 2;  // the last one reads the file itself
+  if (archive_filter_count(reader.archive.get()) > most_filters)
+    return io_error("The archive is compressed more than once.");
   archive_entry* entry;
   while (true) {
     int next = archive_read_next_header(reader.archive.get(), &entry);
