@@ -167,7 +167,7 @@ void Switched::read(ByteView passing_lines) {
       while (!is_final(uint8_t(text[last]))) ++last;
     auto sequence = text.substr(at, last + 1 - at);
     at = last + 1;
-    if (sequence.ends_with('K')) continue;
+    if (sequence.starts_with("\x1b[") && sequence.ends_with('K')) continue;
     if (sequence == "\x1b[m" || sequence == "\x1b[0m")
       std::erase_if(sequences_, [](const std::string& other) { return other.starts_with("\x1b["); });
     else
