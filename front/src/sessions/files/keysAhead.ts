@@ -27,9 +27,12 @@ export class KeysAhead {
     this.held = []
   }
 
-  /** Gives them to the list, unless they must still wait. */
+  /** Gives them to the list, unless they must still wait. They are discarded if the user has gone on elsewhere: one of
+   *  them could take the keyboard from there. */
   async give() {
     if (!this.held.length || this.mustWait() || this.gives) return
+    const side = this.list!.closest("[data-side]")
+    if (side && !side.contains(document.activeElement)) return this.drop()
     this.gives = true
     const next = () => (this.mustWait() ? undefined : this.held.shift())
     await holdKeys(repeatKeys(next, this.list!)).finally(() => (this.gives = false))
