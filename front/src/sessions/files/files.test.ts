@@ -290,6 +290,22 @@ test.each<[string, (folder: Folder) => unknown, string]>([
   expect(folder.now.choice.at).toBe(at)
 })
 
+test("renaming ends when another program has renamed the entry", async () => {
+  let entries = rows
+  const list = async (path: string) => ({ path, entries })
+  const folder = new Folder({ list } as Partial<FileSystem> as FileSystem, () => {})
+  await folder.go("/srv")
+  folder.use.setState({ naming: rows[0]! })
+  await folder.refresh()
+  expect(folder.now.naming).toBe(rows[0])
+  entries = rows.slice(1)
+  await folder.refresh()
+  expect(folder.now.naming).toBeNull()
+  folder.make(true)
+  await folder.refresh()
+  expect(folder.now.naming).not.toBeNull()
+})
+
 test("keys wait for a folder that opens or a new name, and are discarded if that fails or is cancelled", async () => {
   const later = <Value>(value: Value) => new Promise<Value>((resolve) => setTimeout(resolve, 20, value))
   const list = (path: string) =>

@@ -2,6 +2,7 @@ import { create } from "zustand"
 
 import { type ArchiveAbilities, type FileEntry, kindOf } from "../../backend"
 import { folderOf, inFolder, nameOf } from "../../ui/paths"
+import { loseKeys } from "../../ui/heldKeys"
 import { typingPause } from "../../ui/surprise"
 import { inBrief } from "../../ui/text"
 import { type Choice, choose, find, goTo, kept, noChoice, toggle } from "../../ui/choice"
@@ -176,11 +177,14 @@ export class Folder {
       if (!isSame) ++this.choices
       const before = this.rows()
       const { unlisted } = this
-      const { problem } = this.now
+      const { problem, naming } = this.now
+      /** The entry that is being renamed has vanished, and the field for its name with it. */
+      const isGone = !!naming?.name && !entries.some(({ name }) => name === naming.name)
+      if (isGone) loseKeys() // the rest of the new name isn't for the list
       this.use.setState({
         ...{ path, realPath, entries },
         ...((!quietly || (path === unlisted?.path && problem === unlisted.problem)) && { problem: null }),
-        ...(!isSame && { naming: null }),
+        ...((!isSame || isGone) && { naming: null }),
       })
       const rows = this.rows()
       const choice = isSame
