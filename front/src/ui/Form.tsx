@@ -1,6 +1,7 @@
-import type { ComponentProps, KeyboardEvent, ReactNode } from "react"
+import { type ComponentProps, type KeyboardEvent, type ReactNode, useRef } from "react"
 
 import type { Action, Actions } from "./actions"
+import { overtakenKeys } from "./heldKeys"
 import { ownsKeyboard } from "./keyboard"
 import "./Form.css"
 
@@ -140,13 +141,21 @@ interface ButtonsProps extends Answers {
 
 /** The buttons of a form. Each kind is always in the same place. */
 export function Buttons({ main, others = [], apart, danger, run, owner }: ButtonsProps) {
+  const latest = useRef<Actions>([])
+  latest.current = [danger, apart, ...others]
+  /** The end of a text that was typed just before the click may arrive after it, and changes what the button does. */
+  const press = async ({ label }: Action) => {
+    await overtakenKeys()
+    const action = latest.current.find((action) => action && action.label === label)
+    if (action) await action.act()
+  }
   const button = (className: string) => (action: Actions[number]) =>
     action && (
       <button
         key={action.label}
         type="button"
         className={className}
-        onClick={() => (action.keys === "Escape" ? action.act() : run(action.act))}
+        onClick={() => (action.keys === "Escape" ? action.act() : run(() => press(action)))}
       >
         {action.label}
       </button>
