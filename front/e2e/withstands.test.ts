@@ -89,6 +89,28 @@ test.concurrent("the middle button pastes the selection, and not the clipboard",
   expect(selected).toMatch(/^1\n2\n/)
 })
 
+test.concurrent("a middle click that a program takes pastes only with Shift", async () => {
+  await using server = await Sshd.start()
+  await using app = await App.start()
+  await openTerminal(app, server)
+  // The program is told of clicks, and shows what it receives.
+  await app.strike("clear; printf '\\033[?1000;1006h'; echo chosen; cat -v", [keys.enter])
+  await app.sees(/chosen\n/)
+  const [x, y] = await app.run<[number, number]>(`
+    const line = [...document.querySelectorAll(".xterm-rows > div")].find((row) => row.innerText.trim() === "chosen")
+    const { x, y } = line.getBoundingClientRect()
+    return [Math.round(x) + 12, Math.round(y) + 8]
+  `)
+  app.xdotool("keydown", "shift", "mousemove", x, y)
+  app.xdotool("click", "--repeat", 2, "--delay", 60, 1, "keyup", "shift")
+  app.xdotool("mousemove", 400, 400, "click", 2)
+  await app.strike([keys.enter])
+  await app.sees(/\^\[\[<1;/)
+  expect((await app.text()).match(/chosen/g)).toHaveLength(1)
+  app.xdotool("keydown", "shift", "click", 2, "keyup", "shift")
+  await app.sees(/chosen[^]*chosen/)
+})
+
 test.concurrent("typed and pasted text goes only to the visible tab or field", async () => {
   await using server = await Sshd.start()
   await using app = await App.start()

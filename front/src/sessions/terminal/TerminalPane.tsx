@@ -85,8 +85,7 @@ export function TerminalPane(props: PaneProps) {
         {...(inUse && ownsKeyboard)}
         onContextMenu={(event) => {
           event.preventDefault()
-          if (event.shiftKey || !screenOf(id).givesMouseAway())
-            openMenu(place.current!, { x: event.clientX, y: event.clientY })
+          if (!screenOf(id).givesAway(event)) openMenu(place.current!, { x: event.clientX, y: event.clientY })
         }}
       />
       <Notices {...props} connect={() => connect(id)} />

@@ -51,7 +51,11 @@ export function hearPastes(pane: string, place: HTMLElement) {
   // The middle button pastes the selection. The web view's paste event carries the clipboard instead; the selected text
   // is only available once it's in the field.
   let selection = false
-  on<MouseEvent>("mouseup", ({ button }) => (selection = button === 1))
+  on<MouseEvent>("mouseup", (event) => {
+    const isMiddle = event.button === 1
+    selection = isMiddle && !screenOf(pane).givesAway(event)
+    if (isMiddle && !selection) event.preventDefault() // else the web view would paste, too
+  })
   on<ClipboardEvent>("paste", (event) => {
     if (!selection) return take(event, event.clipboardData?.getData("text/plain") ?? "")
     event.stopPropagation()

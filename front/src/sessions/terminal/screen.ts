@@ -175,9 +175,9 @@ export class Screen {
     return element ? { cols, rows } : null
   }
 
-  /** Returns whether the program handles the mouse. Clicks with Shift are ours even then. */
-  givesMouseAway() {
-    return this.terminal.modes.mouseTrackingMode !== "none"
+  /** Returns whether a click is for the program, because that takes the mouse. Clicks with Shift are always ours. */
+  givesAway({ shiftKey }: Pick<MouseEvent, "shiftKey">) {
+    return !shiftKey && this.terminal.modes.mouseTrackingMode !== "none"
   }
 
   /** Prints the output of a new session below the existing lines. */
