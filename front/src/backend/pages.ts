@@ -33,6 +33,8 @@ export interface FilesTaken {
   carried: Carried | null
   /** The paths of those that were cut; empty if they were copied. */
   cut: string[]
+  /** Whose files they are: see `placeOf`. */
+  place: string
 }
 
 export interface PageEvents {

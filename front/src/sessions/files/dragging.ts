@@ -5,7 +5,7 @@ import { areaOf, isCovered, useDrag } from "../../workspace/dropArea"
 import type { Area } from "../../workspace/placement"
 import { copyTo } from "./copying"
 import { type SideName, listsOf } from "./lists"
-import { moveTo, shareFiles } from "./moving"
+import { moveTo, placeOf } from "./moving"
 import { pathUnder } from "./pathUnder"
 
 interface Target {
@@ -37,7 +37,8 @@ function targetAt(x: number, y: number): Target | null {
 function accepts({ pane, side, path }: Target, { entries, ...from }: Carried) {
   if (side !== from.side) return true
   const isElsewhere = path === undefined ? pane !== from.pane : path !== listsOf(from.pane)[side].now.path
-  return isElsewhere && shareFiles(side, pane, from.pane) && !entries.some((entry) => entry.path === path)
+  const isMove = placeOf(side, pane) === placeOf(side, from.pane)
+  return isElsewhere && isMove && !entries.some((entry) => entry.path === path)
 }
 
 const showTarget = (target: Target | null) => useDrag.setState({ area: target?.area ?? null })

@@ -6,11 +6,12 @@ import type { FileSystem } from "./fileSystems"
 import { inGroups } from "./inGroups"
 import { type SideName, listsOf } from "./lists"
 
-/** Returns whether the lists of two panes show the same computer's files, so that entries can be moved between them. */
-export function shareFiles(side: SideName, pane: string, other: string) {
-  if (side === "local" || pane === other) return true
-  const [one, two] = [tabNow(pane)?.metadata, tabNow(other)?.metadata]
-  return !!one?.server && one.server === two?.server && one.username === two.username
+/** Names the computer and the user whose files a list shows now. Entries can be moved between lists with the same
+ *  name. After a reconnect, a pane may lead elsewhere. */
+export function placeOf(side: SideName, pane: string) {
+  if (side === "local") return "this computer"
+  const { server, username } = tabNow(pane)?.metadata ?? {}
+  return server ? `${username}@${server}` : pane
 }
 
 const why = (reason: unknown) =>
