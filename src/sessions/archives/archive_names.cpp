@@ -38,7 +38,7 @@ SftpResult<ArchiveFormat> archive_format(std::string_view text) {
 SftpResult<void> validate_entry_name(std::string_view name, std::string_view what) {
   if (name.contains('\0')) return invalid_input(fmt::format("{} must not contain NUL bytes.", what));
   if (trimmed(name).empty()) return invalid_input(fmt::format("{} must not be empty.", what));
-  if (name == "." || name == ".." || name.find_first_of("/\\") != name.npos)
+  if (name == "." || name == ".." || name.contains('/'))
     return invalid_input(fmt::format("{} must be a single file or folder name.", what));
   return {};
 }

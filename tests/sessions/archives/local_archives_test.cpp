@@ -167,7 +167,8 @@ TEST(ArchiveNames, AreCheckedAndDetermineTheKind) {
   EXPECT_EQ(validate_archive_name(ArchiveFormat::zip, "A.ZIP").value(), "A.ZIP");
   EXPECT_EQ(validate_archive_name(ArchiveFormat::zip, " a ").value(), " a .zip");
   EXPECT_EQ(validate_archive_name(ArchiveFormat::tar_gz, "a.tar").value(), "a.tar.tar.gz");
-  for (auto name : {"", " ", ".", "..", "a/b", "a\\b"})
+  EXPECT_EQ(validate_archive_name(ArchiveFormat::zip, "a\\b").value(), "a\\b.zip");
+  for (auto name : {"", " ", ".", "..", "a/b"})
     EXPECT_FALSE(validate_archive_name(ArchiveFormat::zip, name)) << name;
 }
 
