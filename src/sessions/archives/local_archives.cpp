@@ -52,17 +52,7 @@ Done in_folder(const Descriptor& folder, Work work, const char* locale = utf8_lo
   return done;
 }
 
-SftpResult<void> copy_content(const Handle& from, const Handle& to, std::string_view path,
-                              const std::stop_token& stop) {
-  std::vector<char> piece(piece_size);
-  while (true) {
-    if (stop.stop_requested()) return io_error("vostel is quitting");
-    la_ssize_t count = archive_read_data(from.get(), piece.data(), piece.size());
-    if (count == 0) return {};
-    if (count < 0) return error_of(from, path);
-    if (archive_write_data(to.get(), piece.data(), size_t(count)) < 0) return error_of(to, path);
-  }
-}
+std::unexpected<SftpError> quitting() { return io_error("vostel is quitting"); }
 
 // Packing
 
@@ -75,11 +65,6 @@ Handle new_writer(ArchiveFormat format) {
     archive_write_add_filter_gzip(writer.get());
   }
   return writer;
-}
-
-bool is_packed(const archive_entry* entry) {
-  auto type = archive_entry_filetype(const_cast<archive_entry*>(entry));
-  return type == AE_IFREG || type == AE_IFDIR || type == AE_IFLNK;
 }
 
 /// Names in a ZIP file must be text. Writes other bytes as "\xff", as the archives created on hosts do.
@@ -95,43 +80,43 @@ std::string zip_name(const std::string& path) {
   return name;
 }
 
-/// Fails for a file that was truncated while it was read: the archive has zeros in place of the missing
-/// bytes.
-SftpResult<void> check_whole(const Descriptor& folder, archive_entry* entry, const std::string& path) {
-  struct stat now;
-  bool is_same = fstatat(folder, path.c_str(), &now, AT_SYMLINK_NOFOLLOW) == 0 &&
-                 now.st_dev == archive_entry_dev(entry) && int64_t(now.st_ino) == archive_entry_ino64(entry);
-  if (!is_same || now.st_size >= archive_entry_size(entry)) return {};
-  return io_error("The file became shorter while it was being archived: " + path);
-}
-
-/// Adds an entry of the working folder, with everything in it.
-SftpResult<void> add_tree(const Handle& writer, const Descriptor& folder, const std::string& name,
-                          const std::stop_token& stop) {
+/// Adds an entry of the working folder, and then everything in it: other programs set a folder's permissions
+/// as soon as they find an entry that isn't in it.
+SftpResult<void> add_tree(const Handle& writer, const std::string& path, const std::stop_token& stop) {
   struct stat found;
-  if (lstat(name.c_str(), &found)) return system_error(name);
-  Handle disk(archive_read_disk_new(), archive_read_free);
-  archive_read_disk_set_symlink_physical(disk.get());
-  archive_read_disk_set_behavior(
-      disk.get(), ARCHIVE_READDISK_NO_ACL | ARCHIVE_READDISK_NO_XATTR | ARCHIVE_READDISK_NO_FFLAGS);
-  if (!worked(archive_read_disk_open(disk.get(), name.c_str()))) return error_of(disk, name);
-  std::unique_ptr<archive_entry, void (*)(archive_entry*)> entry(archive_entry_new(), archive_entry_free);
-  while (true) {
-    archive_entry_clear(entry.get());
-    int next = archive_read_next_header2(disk.get(), entry.get());
-    if (next == ARCHIVE_EOF) return {};
-    if (!worked(next)) return error_of(disk, name);
-    archive_read_disk_descend(disk.get());
-    if (!is_packed(entry.get())) continue;
-    std::string path = archive_entry_pathname(entry.get());
-    if (archive_format(writer.get()) == ARCHIVE_FORMAT_ZIP)
-      archive_entry_set_pathname(entry.get(), zip_name(path).c_str());
-    if (!worked(archive_write_header(writer.get(), entry.get()))) return error_of(writer, path);
-    if (archive_entry_filetype(entry.get()) == AE_IFREG && archive_entry_size(entry.get()) > 0) {
-      TRY(copy_content(disk, writer, path, stop));
-      TRY(check_whole(folder, entry.get(), path));
-    }
+  if (lstat(path.c_str(), &found)) return system_error(path);
+  Descriptor file(-1);
+  if (S_ISREG(found.st_mode)) {
+    file = Descriptor(open(path.c_str(), O_RDONLY | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC));
+    if (file < 0 || fstat(file, &found)) return system_error(path);
+  } else {
+    found.st_size = 0;
   }
+  bool is_folder = S_ISDIR(found.st_mode), is_link = S_ISLNK(found.st_mode);
+  if (file < 0 && !is_folder && !is_link) return {};
+
+  std::error_code error;
+  std::unique_ptr<archive_entry, void (*)(archive_entry*)> entry(archive_entry_new(), archive_entry_free);
+  archive_entry_copy_stat(entry.get(), &found);
+  bool is_zip = archive_format(writer.get()) == ARCHIVE_FORMAT_ZIP;
+  archive_entry_set_pathname(entry.get(), (is_zip ? zip_name(path) : path).c_str());
+  if (is_link) archive_entry_set_symlink(entry.get(), fs::read_symlink(path, error).c_str());
+  if (!worked(archive_write_header(writer.get(), entry.get()))) return error_of(writer, path);
+
+  std::vector<char> piece(std::min(piece_size, size_t(found.st_size)));
+  for (auto left = size_t(found.st_size); left > 0;) {
+    if (stop.stop_requested()) return quitting();
+    ssize_t count = read(file, piece.data(), std::min(piece.size(), left));
+    if (count < 0) return system_error(path);
+    if (count == 0) return io_error("The file became shorter while it was being archived: " + path);
+    if (archive_write_data(writer.get(), piece.data(), size_t(count)) < 0) return error_of(writer, path);
+    left -= size_t(count);
+  }
+  if (is_folder)
+    for (fs::directory_iterator inside(path, error), end; !error && inside != end; inside.increment(error))
+      TRY(add_tree(writer, inside->path(), stop));
+  if (error) return io_error(fmt::format("{}: {}", error.message(), path));
+  return {};
 }
 
 // Unpacking
@@ -181,7 +166,8 @@ SftpResult<void> check_member(archive_entry* entry) {
   std::string_view path = archive_entry_pathname(entry);
   if (path.starts_with('/') || has_name(path, ".."))
     return io_error("Archive contains an unsafe path (absolute or with '..').");
-  if (!archive_entry_hardlink(entry) && !is_packed(entry))
+  auto type = archive_entry_filetype(entry);
+  if (!archive_entry_hardlink(entry) && type != AE_IFREG && type != AE_IFDIR && type != AE_IFLNK)
     return io_error("Archive contains a device or a pipe: " + std::string(path));
   return {};
 }
@@ -203,13 +189,18 @@ SftpResult<void> unpack_here(const Reader& reader, const std::stop_token& stop) 
   archive_write_disk_set_options(disk.get(), ARCHIVE_EXTRACT_TIME | ARCHIVE_EXTRACT_SECURE_SYMLINKS |
                                                  ARCHIVE_EXTRACT_SECURE_NODOTDOT |
                                                  ARCHIVE_EXTRACT_SECURE_NOABSOLUTEPATHS);
+  std::vector<char> piece(piece_size);
   std::set<std::string> files;
   auto unpack_member = [&](archive_entry* entry) -> SftpResult<void> {
     TRY(check_member(entry));
     TRY(check_new(reader, entry, files));
     std::string path = archive_entry_pathname(entry);
     if (!worked(archive_write_header(disk.get(), entry))) return error_of(disk, path);
-    TRY(copy_content(reader.archive, disk, path, stop));
+    while (la_ssize_t count = archive_read_data(reader.archive.get(), piece.data(), piece.size())) {
+      if (stop.stop_requested()) return quitting();
+      if (count < 0) return error_of(reader.archive, path);
+      if (archive_write_data(disk.get(), piece.data(), size_t(count)) < 0) return error_of(disk, path);
+    }
     if (!worked(archive_write_finish_entry(disk.get()))) return error_of(disk, path);
     return {};
   };
@@ -239,7 +230,7 @@ SftpResult<void> pack(const std::string& folder, const std::vector<std::string>&
     auto writer = new_writer(format);
     if (!worked(archive_write_open_fd(writer.get(), file))) return error_of(writer);
     for (auto& name : names)
-      if (auto added = add_tree(writer, base, name, stop); !added) {
+      if (auto added = add_tree(writer, name, stop); !added) {
         // The library fills up an incomplete file in a TAR archive with zeros. That takes long for a large
         // one, so let it fail. For a ZIP archive, it would then never free its memory.
         if (format != ArchiveFormat::zip) dup2(base, file);

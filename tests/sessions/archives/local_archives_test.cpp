@@ -44,6 +44,13 @@ TEST_F(LocalArchives, RestoreTheSameFilesWhenExtracted) {
     auto listing = backend.call("local_list_archive_contents", {{"archivePath", at(file)}}).as_array();
     EXPECT_EQ(listing.size(), contents(folder / "tree").size() + 1);
     EXPECT_THAT(json::serialize(listing), HasSubstr(R"({"path":"tree/ -rf it's *","isDir":false,"size":3})"));
+    std::string last;
+    for (auto& entry : listing) {
+      auto path = std::string(entry.at("path").as_string());
+      auto folder = path.substr(0, path.rfind('/', path.size() - 2) + 1);
+      EXPECT_TRUE(last.starts_with(folder)) << path << " is too late for a write-protected folder";
+      last = path;
+    }
     EXPECT_EQ(backend.error_of("local_extract_archive", to_new_folder(file)),
               "Filesystem error: Destination already exists: " + at("new/folder"));
     fs::remove_all(folder / "new");
