@@ -5,9 +5,6 @@
 #include "rt/file_threads.h"
 #include "sessions/archives/local_archives.h"
 #include "sessions/archives/remote_archives.h"
-#include "sessions/files/local_files.h"
-#include "sessions/files/names.h"
-#include "sessions/files/put_file.h"
 
 namespace vostel::sessions {
 namespace {
@@ -92,37 +89,13 @@ Task<Result<void>> local_extract_archive(const ArchiveWork& archives, PagePath a
       platform::on_drive(destinationDir.bytes, DriveUse::changing, rt::use_files(std::move(extract))));
 }
 
-Task<SftpResult<void>> create_archive(std::string folder, std::vector<std::string> names, std::string output,
-                                      std::string format_name, ArchiveWork::Turn turn) {
-  CO_TRY(validate_sources(names));
-  auto format = CO_TRY(archive_format(format_name));
-  auto name = CO_TRY(validate_archive_name(format, output));
-  LocalFiles files;
-  auto path = child_path(folder, name);
-  auto exists = [&]() -> Task<SftpResult<void>> {
-    if (co_await files.lstat(path)) co_return io_error("Archive already exists: " + name);
-    co_return SftpResult<void>();
-  };
-  CO_TRY(co_await exists());
-  auto unfinished = sibling_of(path);
-  CO_TRY(pack(folder, names, format, std::string(name_of(unfinished)), turn->get_token()));
-  auto placed = co_await files.rename(unfinished, path);
-  if (placed) co_return SftpResult<void>();
-  files.discard(unfinished);
-  CO_TRY(co_await exists());
-  co_return std::unexpected(SftpError(placed.error()));
-}
-
 Task<Result<void>> local_create_archive(const ArchiveWork& archives, PagePath baseDir,
                                         std::vector<PagePath> sourceNames, PagePath outputName,
                                         record::TextOf<ArchiveFormat> format) {
-  auto create = [](Task<SftpResult<void>> work) -> Task<Result<void>> {
-    rt::FileWork watched(co_await rt::asio::this_coro::executor);
-    co_return told(co_await rt::on(file_strand(), std::move(work)));
+  auto create = [=, names = bytes_of(std::move(sourceNames)), turn = archives.begin()] {
+    return told(pack(baseDir.bytes, names, format, outputName.bytes, turn->get_token()));
   };
-  return platform::on_drive(baseDir.bytes, DriveUse::changing,
-                            create(create_archive(baseDir.bytes, bytes_of(std::move(sourceNames)),
-                                                  outputName.bytes, std::move(format), archives.begin())));
+  return platform::on_drive(baseDir.bytes, DriveUse::changing, rt::use_files(std::move(create)));
 }
 
 }  // namespace

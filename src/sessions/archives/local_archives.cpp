@@ -12,7 +12,9 @@
 
 #include "base/file.h"
 #include "sessions/archives/working_folder.h"
+#include "sessions/files/local_files.h"
 #include "sessions/files/names.h"
+#include "sessions/files/put_file.h"
 
 namespace vostel::sessions {
 namespace {
@@ -216,16 +218,23 @@ SftpResult<void> unpack_here(const Reader& reader, const std::stop_token& stop) 
 
 }  // namespace
 
-SftpResult<void> pack(const std::string& folder, const std::vector<std::string>& names, ArchiveFormat format,
-                      const std::string& new_file, const std::stop_token& stop) {
+SftpResult<void> pack(const std::string& folder, const std::vector<std::string>& names,
+                      const std::string& format_name, const std::string& archive_name,
+                      const std::stop_token& stop) {
+  TRY(validate_sources(names));
+  auto format = TRY(archive_format(format_name));
+  auto name = TRY(validate_archive_name(format, archive_name));
   auto base = TRY(open_folder(folder));
+  auto taken = [&] { return io_error("Archive already exists: " + name); };
+  if (faccessat(base, name.c_str(), F_OK, AT_SYMLINK_NOFOLLOW) == 0) return taken();
+
   // Without a name until it's complete, so that nothing stays if the program is killed. Not every file system
   // has such files.
   Descriptor file(openat(base, ".", O_WRONLY | O_TMPFILE | O_CLOEXEC, 0666));
-  bool has_name = file < 0;
-  if (has_name)
-    file = Descriptor(openat(base, new_file.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0666));
-  if (file < 0) return system_error(new_file);
+  auto unfinished = file < 0 ? sibling_of(name) : "";
+  if (file < 0)
+    file = Descriptor(openat(base, unfinished.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0666));
+  if (file < 0) return system_error(name);
   auto done = in_folder(base, [&]() -> SftpResult<void> {
     auto writer = new_writer(format);
     if (!worked(archive_write_open_fd(writer.get(), file))) return error_of(writer);
@@ -237,14 +246,19 @@ SftpResult<void> pack(const std::string& folder, const std::vector<std::string>&
         return added;
       }
     if (!worked(archive_write_close(writer.get()))) return error_of(writer);
+    if (fsync(file)) return system_error(name);
     return {};
   });
-  if (!done && has_name) unlinkat(base, new_file.c_str(), 0);
-  if (!done || has_name) return done;
-  auto nameless = fmt::format("/proc/self/fd/{}", int(file));
-  if (linkat(AT_FDCWD, nameless.c_str(), base, new_file.c_str(), AT_SYMLINK_FOLLOW))
-    return system_error(new_file);
-  return {};
+  if (done) {
+    auto nameless = fmt::format("/proc/self/fd/{}", int(file));
+    int placed = unfinished.empty()
+                     ? linkat(AT_FDCWD, nameless.c_str(), base, name.c_str(), AT_SYMLINK_FOLLOW)
+                     : rename_to_free_name(base, unfinished.c_str(), base, name.c_str());
+    if (placed) done = errno == EEXIST ? taken() : system_error(name);
+  }
+  if (!done && !unfinished.empty()) unlinkat(base, unfinished.c_str(), 0);
+  fsync(base);
+  return done;
 }
 
 SftpResult<std::vector<ArchiveEntry>> list_archive(const std::string& path) {
@@ -269,16 +283,19 @@ SftpResult<std::vector<ArchiveEntry>> list_archive(const std::string& path) {
 SftpResult<void> unpack(const std::string& path, const std::string& destination,
                         const std::stop_token& stop) {
   auto reader = TRY(open_archive(path));
-  std::string target(without_slashes(destination));
+  std::string target(without_slashes(destination)), unfinished = sibling_of(target);
   std::error_code error;
+  auto taken = [&] { return io_error("Destination already exists: " + target); };
+  if (fs::exists(fs::symlink_status(target, error))) return taken();
   fs::create_directories(fs::path(target).parent_path(), error);
-  if (mkdir(target.c_str(), 0777)) {
-    if (errno == EEXIST) return io_error("Destination already exists: " + target);
-    return system_error(target);
-  }
-  auto folder = TRY(open_folder(target, O_NOFOLLOW));
+  if (mkdir(unfinished.c_str(), 0777)) return system_error(target);
+  auto folder = TRY(open_folder(unfinished, O_NOFOLLOW));
   auto done = in_folder(folder, [&] { return unpack_here(reader, stop); }, reader.locale);
-  if (!done) rmdir(target.c_str());
+  if (done && syncfs(folder)) done = system_error(target);
+  if (done && rename_to_free_name(AT_FDCWD, unfinished.c_str(), AT_FDCWD, target.c_str()))
+    done = errno == EEXIST ? taken() : system_error(target);
+  if (!done) fs::remove_all(unfinished, error);
+  flush_folder(fs::path(target).parent_path());
   return done;
 }
 

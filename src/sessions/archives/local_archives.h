@@ -24,10 +24,12 @@ class ArchiveWork {
 
 // Archives on this computer. These functions block.
 
-/// Packs entries of a folder into a new file there. Links are stored as links; devices, pipes and sockets are
-/// left out. Leaves no file behind when it fails or is stopped.
-SftpResult<void> pack(const std::string& folder, const std::vector<std::string>& names, ArchiveFormat format,
-                      const std::string& new_file, const std::stop_token& stop);
+/// Packs entries of a folder into a new archive there, in one of the formats of ArchiveFormat. Links are
+/// stored as links; devices, pipes and sockets are left out. Leaves no file behind when it fails or is
+/// stopped.
+SftpResult<void> pack(const std::string& folder, const std::vector<std::string>& names,
+                      const std::string& format, const std::string& archive_name,
+                      const std::stop_token& stop);
 
 SftpResult<std::vector<ArchiveEntry>> list_archive(const std::string& path);
 

@@ -123,7 +123,8 @@ class LocalSink final : public Sink {
   Calls calls_;
 };
 
-/// Like renameat(), but never overwrites anything. Not every file system can do that atomically.
+}  // namespace
+
 int rename_to_free_name(int from_folder, const char* from, int to_folder, const char* to) {
   if (::renameat2(from_folder, from, to_folder, to, RENAME_NOREPLACE) == 0) return 0;
   if (errno != EINVAL && errno != ENOSYS) return -1;
@@ -136,8 +137,6 @@ int rename_to_free_name(int from_folder, const char* from, int to_folder, const 
   }
   return ::renameat(from_folder, from, to_folder, to);
 }
-
-}  // namespace
 
 rt::Executor file_strand() { return rt::new_file_strand(); }
 
