@@ -1,12 +1,10 @@
 # shellcheck shell=sh
-# shellcheck disable=SC3013 # every shell that hosts have as sh knows -ef
-
-# Gives a finished archive its name by a hard link. Fails if the name is taken. If a folder of that name is created at
-# the last moment, ln links the archive into that folder; this removes the link again, which is why the archive's own
-# file name must be random.
-publish_archive() { # archive name
-  ln -n -- "$1" "$2" 2>/dev/null || return
-  if [ "$1" -ef "$2" ]; then return; fi
-  rm -f -- "$2/${1##*/}"
+# Gives a complete archive or folder its name. Fails if the name is taken. If a folder of that name is created at the
+# last moment, the archive ends up in there, which is why its own name must be random. Runs after guards.sh.
+publish() { # path name
+  # Folders have no hard links, and files not on every disk.
+  ln -n -- "$1" "./$2" 2>/dev/null || { ! vostel_exists "$2" && mv -- "$1" "./$2"; } || return
+  [ -e "./$2/$1" ] || return 0
+  rm -f -- "./$2/$1"
   return 1
 }

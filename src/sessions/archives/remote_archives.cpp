@@ -66,13 +66,6 @@ SftpResult<std::string> prepare(std::string_view script, Values values,
 
 // Making
 
-/// How a host can create an archive, by the scripts' name for it.
-struct Method {
-  std::string_view name;
-  std::string_view python = {};
-  bool staged = false;  ///< as root, without Python
-};
-
 constexpr std::string_view root_needs =
     "Creating an archive as root needs Python 3 on the host, or tar and gzip (zip for ZIP) with /proc on "
     "Linux.";
@@ -81,20 +74,17 @@ constexpr std::string_view nothing_archived =
     "link or, on a host that lets accounts hard-link files they do not own, when they are in a folder other "
     "accounts can change; so is what is no file, folder or link.";
 
-ArchiveResult<Method> choose_archive_method(ArchiveFormat format, const ArchiveProbe& probe,
-                                            const FileSession& session) {
-  auto& can = probe.can;
-  bool zip = format == ArchiveFormat::zip;
-  if (acts_as_root(session)) {
-    if (can.python3) return Method{zip ? "python_zip" : "python_tar_gz", "python3"};
-    if (probe.proc && (zip ? can.zip : can.tar && can.gzip)) return Method{zip ? "zip" : "tar_gz", {}, true};
-    return unavailable(missing_tools(root_needs, "create it", !session.root_access()));
+/// Returns the Python that creates an archive on the host, or nothing if the host's own tools do.
+ArchiveResult<std::string> choose_python(ArchiveFormat format, const ArchiveCapabilities& can,
+                                         const FileSession& session) {
+  bool zip = format == ArchiveFormat::zip, as_root = acts_as_root(session);
+  if (!(zip ? can.canCreateZip : can.canCreateTarGz)) {
+    if (as_root) return unavailable(missing_tools(root_needs, "create it", !session.root_access()));
+    return unavailable(
+        fmt::format("Remote {} creation is unavailable on this host.", zip ? "ZIP" : "tar.gz"));
   }
-  if (!zip && can.canCreateTarGz) return Method{"tar"};
-  if (!zip) return unavailable("Remote tar.gz creation is unavailable on this host.");
-  if (can.zip) return Method{"zip"};
-  if (can.python3 || can.python) return Method{"python_zip", can.python3 ? "python3" : "python"};
-  return unavailable("Remote ZIP creation is unavailable on this host.");
+  if (as_root ? !can.python3 : !zip || can.zip) return "";
+  return can.python3 ? "python3" : "python";
 }
 
 /// Returns the folder's path without repeated slashes, or nothing if it is relative or has "." or ".." in it.
@@ -218,18 +208,14 @@ Task<ArchiveResult<void>> create_remote_archive(std::shared_ptr<FileSession> ses
         SftpError(SftpError::Kind::invalid_input,
                   "Creating an archive needs an absolute folder without '.' or '..': " + folder));
   auto probe = CO_TRY(co_await probe_archive_capabilities(session));
-  auto method = CO_TRY(choose_archive_method(format, probe, *session));
+  auto python = CO_TRY(choose_python(format, probe.can, *session));
 
   std::string session_uid;
   if (acts_as_root(*session))
     session_uid = std::to_string(session->root_access() ? probe.uid.value_or(nobody) : nobody);
-  auto script = std::string(enter_folder_script).append(embedded(publish_sh));
-  if (method.staged) {
-    script.append(guards_script).append(embedded(stage_sh));
-  } else {
-    script.append(embedded(create_sh));
-    for (auto& source : names) source.insert(0, "./");
-  }
+  for (auto& source : names) source.insert(0, "./");
+  auto script = std::string(enter_folder_script).append(guards_script);
+  script.append(embedded(publish_sh)).append(embedded(stage_sh)).append(embedded(create_sh));
   CO_TRY(co_await run(session,
                       prepare(script,
                               {{"parent", *parent},
@@ -237,8 +223,8 @@ Task<ArchiveResult<void>> create_remote_archive(std::shared_ptr<FileSession> ses
                                {"name", name},
                                {"tmp", random_hex("./.vostel-archive-") + ".tmp.zip"},
                                {"q", random_hex(".vostel-archive-")},
-                               {"method", method.name},
-                               {"python", method.python},
+                               {"format", format == ArchiveFormat::zip ? "zip" : "tar_gz"},
+                               {"python", python},
                                {"python_program", std::string(ownership_program).append(embedded(pack_py))},
                                {"session_uid", session_uid},
                                {"missing_tools", root_needs},

@@ -1,12 +1,10 @@
 # shellcheck shell=sh
 # shellcheck disable=SC2154,SC3013 # vostel_stat sets them; every shell that hosts have as sh knows -ef
-# Packs the entries "$@" of the working folder into the new archive $name there, as root for the account $session_uid,
-# without Python. Runs after guards.sh and publish.sh.
+# Packs entries as root for the account $session_uid, without Python. Runs after guards.sh.
 #
-# First collects the entries in the private folder $q, files as hard links: only there can no other account replace
-# them. The archive is written there too, as $tmp. Descriptor 3 is the source folder, 4 the private folder, 5 the folder
-# in it that receives the entries.
-: "${name:?}" "${q:?}" "${tmp:?}" "${method:?}" "${session_uid:?}" "${missing_tools:?}" "${nothing_archived:?}"
+# First collects them in the private folder $q, files as hard links: only there can no other account replace them. The
+# archive is written there, too. Descriptor 3 is the source folder, 5 the folder that receives the entries.
+: "${q:?}" "${session_uid=}" "${missing_tools:?}"
 
 # Prints the permissions that ls shows as a number.
 vostel_perm() { # mode
@@ -71,41 +69,20 @@ allow (or the file is on another one): $1"
   rm -f -- "/proc/self/fd/5/$1"
 }
 
-vostel_archive() ( # names
-  vostel_enter_private "$q" || exit
-  exec 4<.
-  trap 'cd -P /proc/self/fd/4 && rm -rf t "$tmp" tar.status' EXIT
-  mkdir -m 700 t || exit 1
-  exec 5<t
+pack_staged() ( # entries
+  vostel_anchor || vostel_refuse "$missing_tools" 3
+  mkdir -m 700 -- "./$q" && vostel_enter_private "$q" || exit
+  exec 5<.
+  trap 'cd -P /proc/self/fd/5 && find . ! -name . -prune -exec rm -rf {} +; rmdir "/proc/self/fd/3/$q"' EXIT
   cd -P /proc/self/fd/3 && [ . -ef /proc/self/fd/3 ] || exit 1
-  for entry; do
-    vostel_exists "$entry" || vostel_refuse "No such file or directory: $entry" 2
-    vostel_stage "$entry" || exit
-  done
+  for entry; do vostel_stage "${entry#./}" || exit; done
 
   cd -P /proc/self/fd/5 || exit 1
   for entry; do
     shift
-    if vostel_exists "$entry"; then set -- "$@" "./$entry"; fi
+    if vostel_exists "$entry"; then set -- "$@" "$entry"; fi
   done
   [ $# -gt 0 ] || vostel_refuse "$nothing_archived" 1
-  if [ "$method" = tar_gz ]; then
-    {
-      tar -cf - -- "$@"
-      echo $? >../tar.status
-    } | gzip -c >"../$tmp" || exit 1
-    [ "$(cat ../tar.status)" = 0 ] || exit 1
-  else
-    zip -ryq "../$tmp" "$@" || exit 1
-  fi
-  cd -P /proc/self/fd/4 || exit 1
-  publish_archive "$tmp" "../$name" || vostel_refuse "Archive already exists: $name" 1
+  session_uid=
+  pack "$@" && ln -n -- "$tmp" "/proc/self/fd/3/$tmp"
 )
-
-! vostel_exists "$name" || vostel_refuse "Archive already exists: $name" 1
-vostel_anchor || vostel_refuse "$missing_tools" 3
-mkdir -m 700 -- "./$q" || exit 1
-vostel_archive "$@"
-status=$?
-rmdir -- "./$q" 2>/dev/null
-exit "$status"
