@@ -22,6 +22,9 @@ refuse_existing() { ! vostel_exists "$name" || vostel_refuse "Archive already ex
 refuse_existing
 for entry; do vostel_exists "$entry" || vostel_refuse "No such file or directory: ${entry#./}" 2; done
 
+# Fails for a folder that can't be read: zip would leave it out and report success.
+find "$@" >/dev/null || [ -n "$session_uid" ] || exit 1
+
 trap 'rm -f -- "$tmp"' EXIT
 pack "$@" || exit
 publish "$tmp" "$name" && exit

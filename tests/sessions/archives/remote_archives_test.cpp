@@ -68,6 +68,17 @@ TEST_F(RemoteArchives, RestoreTheSameFilesWhenExtracted) {
             "Invalid input: Select at least one item to archive.");
 }
 
+TEST_F(RemoteArchives, LeaveOutNoFolder) {
+  if (getuid() != 0) GTEST_SKIP() << "needs root, for another account";
+  open(65534);
+  fs::create_directories(home + "/tree/closed");
+  fs::permissions(home + "/tree/closed", fs::perms(0700));
+  for (auto format : {"zip", "tar.gz"})
+    EXPECT_THAT(page->backend.error_of("sftp_create_archive", creation({"tree"}, "a", format)),
+                HasSubstr("/closed"));
+  EXPECT_EQ(std::distance(fs::directory_iterator(home), {}), 1) << "something was left behind";
+}
+
 TEST_F(RemoteArchives, NameAMissingSourceForRootAndOtherUsers) {
   std::vector<std::optional<uid_t>> accounts{std::nullopt};
   if (getuid() == 0) accounts.push_back(65534);
