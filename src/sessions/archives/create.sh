@@ -23,7 +23,10 @@ refuse_existing
 for entry; do vostel_exists "$entry" || vostel_refuse "No such file or directory: ${entry#./}" 2; done
 
 # Fails for a folder that can't be read: zip would leave it out and report success.
-find "$@" >/dev/null || [ -n "$session_uid" ] || exit 1
+closed=$(find "$@" ! -type l ! -perm -004) || [ -n "$session_uid" ] || exit 1
+# The archive gets no permission that something in it lacks.
+[ -z "$closed" ] || umask o=
+[ -z "$(find "$@" ! -type l ! -perm -040)" ] || umask g=
 
 trap 'rm -f -- "$tmp"' EXIT
 pack "$@" || exit

@@ -83,8 +83,9 @@ std::string zip_name(const std::string& path) {
 }
 
 /// Adds an entry of the working folder, and then everything in it: other programs set a folder's permissions
-/// as soon as they find an entry that isn't in it.
-SftpResult<void> add_tree(const Handle& writer, const std::string& path, const std::stop_token& stop) {
+/// as soon as they find an entry that isn't in it. `rights` keeps only the permissions that all of them have.
+SftpResult<void> add_tree(const Handle& writer, const std::string& path, mode_t& rights,
+                          const std::stop_token& stop) {
   struct stat found;
   if (lstat(path.c_str(), &found)) return system_error(path);
   Descriptor file(-1);
@@ -104,6 +105,7 @@ SftpResult<void> add_tree(const Handle& writer, const std::string& path, const s
   archive_entry_set_pathname(entry.get(), (is_zip ? zip_name(path) : path).c_str());
   if (is_link) archive_entry_set_symlink(entry.get(), fs::read_symlink(path, error).c_str());
   if (!worked(archive_write_header(writer.get(), entry.get()))) return error_of(writer, path);
+  if (!is_link) rights &= found.st_mode;
 
   std::vector<char> piece(std::min(piece_size, size_t(found.st_size)));
   for (auto left = size_t(found.st_size); left > 0;) {
@@ -116,7 +118,7 @@ SftpResult<void> add_tree(const Handle& writer, const std::string& path, const s
   }
   if (is_folder)
     for (fs::directory_iterator inside(path, error), end; !error && inside != end; inside.increment(error))
-      TRY(add_tree(writer, inside->path(), stop));
+      TRY(add_tree(writer, inside->path(), rights, stop));
   if (error) return io_error(fmt::format("{}: {}", error.message(), path));
   return {};
 }
@@ -230,22 +232,24 @@ SftpResult<void> pack(const std::string& folder, const std::vector<std::string>&
 
   // Without a name until it's complete, so that nothing stays if the program is killed. Not every file system
   // has such files.
-  Descriptor file(openat(base, ".", O_WRONLY | O_TMPFILE | O_CLOEXEC, 0666));
+  Descriptor file(openat(base, ".", O_WRONLY | O_TMPFILE | O_CLOEXEC, 0600));
   auto unfinished = file < 0 ? sibling_of(name) : "";
   if (file < 0)
-    file = Descriptor(openat(base, unfinished.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0666));
+    file = Descriptor(openat(base, unfinished.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0600));
   if (file < 0) return system_error(name);
   auto done = in_folder(base, [&]() -> SftpResult<void> {
     auto writer = new_writer(format);
     if (!worked(archive_write_open_fd(writer.get(), file))) return error_of(writer);
+    mode_t rights = 0666 & ~umask(0);  // only this thread's umask changes
     for (auto& name : names)
-      if (auto added = add_tree(writer, name, stop); !added) {
+      if (auto added = add_tree(writer, name, rights, stop); !added) {
         // The library fills up an incomplete file in a TAR archive with zeros. That takes long for a large
         // one, so let it fail. For a ZIP archive, it would then never free its memory.
         if (format != ArchiveFormat::zip) dup2(base, file);
         return added;
       }
     if (!worked(archive_write_close(writer.get()))) return error_of(writer);
+    fchmod(file, rights | 0600);  // not every disk stores permissions
     if (fsync(file)) return system_error(name);
     return {};
   });

@@ -129,6 +129,15 @@ TEST_F(LocalArchives, FailWhenAFileIsTruncatedWhilePacking) {
   EXPECT_FALSE(fs::exists(folder / "a.tar.gz"));
 }
 
+TEST_F(LocalArchives, AreOnlyForThoseWhoCanReadAllOfTheirFiles) {
+  test::make_tree(folder / "tree", 1);
+  create("open", "zip");
+  fs::permissions(folder / "tree/empty", fs::perms(0700));
+  create("closed", "zip");
+  EXPECT_EQ(fs::status(folder / "open.zip").permissions(), fs::perms(0644));
+  EXPECT_EQ(fs::status(folder / "closed.zip").permissions(), fs::perms(0600));
+}
+
 TEST_F(LocalArchives, OverwriteNothingAndLeaveNothingWhenCreatingFails) {
   test::make_tree(folder / "tree", 1);
   std::ofstream(folder / "a.zip") << "mine";

@@ -79,6 +79,22 @@ TEST_F(RemoteArchives, LeaveOutNoFolder) {
   EXPECT_EQ(std::distance(fs::directory_iterator(home), {}), 1) << "something was left behind";
 }
 
+TEST_F(RemoteArchives, AreOnlyForThoseWhoCanReadAllOfTheirFiles) {
+  if (test::PrivateHost::is_possible()) host.emplace();
+  open();
+  fs::create_directories(home + "/tree/closed");
+  fs::permissions(home + "/tree/closed", fs::perms(0750));
+  for (bool has_python : {true, false}) {
+    if (!has_python && !host) break;
+    if (!has_python) host->cover("/dev/null", "/usr/bin/python3");
+    for (std::string format : {"zip", "tar.gz"}) {
+      page->backend.call("sftp_create_archive", creation({"tree"}, "a", format));
+      EXPECT_EQ(fs::status(home + "/a." + format).permissions(), fs::perms(0640));
+      fs::remove(home + "/a." + format);
+    }
+  }
+}
+
 TEST_F(RemoteArchives, NameAMissingSourceForRootAndOtherUsers) {
   std::vector<std::optional<uid_t>> accounts{std::nullopt};
   if (getuid() == 0) accounts.push_back(65534);
