@@ -29,7 +29,7 @@ closed=$(find "$@" ! -type l ! -perm -004) || [ -n "$session_uid" ] || exit 1
 [ -z "$(find "$@" ! -type l ! -perm -040)" ] || umask g=
 
 trap 'rm -f -- "$tmp"' EXIT
-pack "$@" || exit
+pack "$@" && { sync "$tmp" || [ $? = 127 ]; } || exit # not every host has sync
 publish "$tmp" "$name" && exit
 refuse_existing
 exit 1

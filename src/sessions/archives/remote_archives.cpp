@@ -137,6 +137,10 @@ ArchiveResult<ReadingTool> choose_reader(const ArchiveKind& kind, std::string_vi
   return unavailable(fmt::format("Remote ZIP {} is unavailable on this host.", action));
 }
 
+std::string unpack_script() {
+  return std::string(guards_script).append(embedded(publish_sh)).append(embedded(unpack_sh));
+}
+
 /// Runs one of our scripts on the host and returns its output.
 Task<ArchiveResult<std::string>> run(std::shared_ptr<FileSession> session, SftpResult<std::string> script,
                                      std::string label, RunAs as = RunAs::session) {
@@ -241,11 +245,11 @@ Task<ArchiveResult<std::vector<ArchiveEntry>>> list_remote_archive(std::shared_p
   auto reader = CO_TRY(choose_reader(kind, path, probe.can, "listing"));
   if (!path.starts_with('/')) path.insert(0, "./");  // otherwise it may look like an option
   auto output = CO_TRY(co_await run(session,
-                                    prepare(embedded(unpack_sh), {{"task", "list"},
-                                                                  {"tool", reader.tool},
-                                                                  {"filter", reader.filter},
-                                                                  {"archive", path},
-                                                                  {"python_program", embedded(unzip_py)}}),
+                                    prepare(unpack_script(), {{"task", "list"},
+                                                              {"tool", reader.tool},
+                                                              {"filter", reader.filter},
+                                                              {"archive", path},
+                                                              {"python_program", embedded(unzip_py)}}),
                                     "list_archive_contents"));
   co_return parse_listing(output, kind.packing == Packing::zip);
 }
@@ -259,17 +263,17 @@ Task<ArchiveResult<void>> extract_remote_archive(std::shared_ptr<FileSession> se
   auto kind = CO_TRY(archive_kind(path));
   auto probe = CO_TRY(co_await probe_archive_capabilities(session));
   auto reader = CO_TRY(choose_reader(kind, path, probe.can, "extraction"));
-  CO_TRY(
-      co_await run(session,
-                   prepare(embedded(unpack_sh), {{"task", "extract"},
-                                                 {"tool", reader.tool},
-                                                 {"filter", reader.filter},
-                                                 {"archive", path},
-                                                 {"parent", target->parent},
-                                                 {"folder_moved", acts_as_root(*session) ? folder_moved : ""},
-                                                 {"name", target->name},
-                                                 {"python_program", embedded(unzip_py)}}),
-                   "extract_archive"));
+  CO_TRY(co_await run(session,
+                      prepare(unpack_script(), {{"task", "extract"},
+                                                {"tool", reader.tool},
+                                                {"filter", reader.filter},
+                                                {"archive", path},
+                                                {"parent", target->parent},
+                                                {"folder_moved", acts_as_root(*session) ? folder_moved : ""},
+                                                {"name", target->name},
+                                                {"q", random_hex(".vostel-archive-")},
+                                                {"python_program", embedded(unzip_py)}}),
+                      "extract_archive"));
   co_return ArchiveResult<void>();
 }
 

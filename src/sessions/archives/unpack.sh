@@ -1,16 +1,13 @@
 # shellcheck shell=sh
 # Lists the archive $archive, or extracts it into the new folder $name in $parent, with $tool. For tar, $filter is the
 # option that decompresses it. As root, $parent must not lead through a link; $folder_moved is the error text for that.
-: "${task:?}" "${tool:?}" "${archive:?}" "${filter=}" "${python_program=}" "${parent=}" "${name=}" "${folder_moved=}"
+# The folder is called $q until everything is in it. Runs after guards.sh and publish.sh.
+: "${task:?}" "${tool:?}" "${archive:?}" "${filter=}" "${python_program=}" "${parent=}" "${name=}" "${q=}"
+: "${folder_moved=}"
 
 # Without a UTF-8 locale, unzip and some versions of tar escape names that aren't ASCII.
 utf8=$(locale -a 2>/dev/null | grep -i -E '^(C|en_US)\.utf-?8$' | head -n 1)
 export LC_ALL="${utf8:-C.UTF-8}"
-
-refuse() { # message
-  printf '%s\n' "$1"
-  exit 3
-}
 
 # Passes the archive on standard input: tar could take its name for an option or for a file on another host.
 list_tar() {
@@ -89,47 +86,61 @@ enter_parent() {
     reached=$reached/$step
     if [ ! -d "./$step" ]; then mkdir -- "./$step" || exit 1; fi
     cd -P -- "./$step" || exit 1
-    [ "$(pwd -P)" = "$reached" ] || refuse "$folder_moved"
+    [ "$(pwd -P)" = "$reached" ] || vostel_refuse "$folder_moved" 3
   done
 }
 
-# Opening a pipe would block forever, and unzip opens "a.zip.zip" when there is no "a.zip".
-[ -e "$archive" ] || refuse "No such file or directory: $archive"
-[ -f "$archive" ] || refuse "Not a regular file: $archive"
+refuse_existing() { ! vostel_exists "$name" || vostel_refuse "Destination already exists: ${parent%/}/$name" 3; }
 
-case $task in
-  list)
-    # Standard output and error arrive as one: warnings would appear among the names, and names in an error text.
-    if members=$(list 2>/dev/null); then
-      printf '%s\n' "$members"
-    else
-      status=$?
-      list >/dev/null
-      exit "$status"
-    fi
-    ;;
-  *)
-    enter_parent
-    if [ -e "./$name" ] || [ -L "./$name" ]; then refuse "Destination already exists: ${parent%/}/$name"; fi
-    if [ "$tool" = tar ] && list_tar 2>&1 | grep -E '^/|(^|/)\.\.(/|$)|[Rr]emoving leading' >/dev/null; then
-      refuse "Archive contains an unsafe path (absolute or with '..')."
-    fi
-    # Keeps other accounts out until everything is extracted and checked.
-    mkdir -m 700 -- "./$name" || exit 3
-    expected=$(pwd -P)
-    expected=${expected%/}/$name
-    cd -P -- "./$name" || exit 1
-    if [ "$(pwd -P)" != "$expected" ] || [ ! -O . ]; then
-      refuse 'The destination folder was replaced while it was being created.'
-    fi
-    if unpack && disarm; then
-      chmod +rwx . # as the umask allows
-    else
-      status=$?
-      find . -type d ! -perm -700 -exec chmod u+rwx {} \; # else they can't be emptied
-      find . ! -name . -prune -exec rm -rf -- {} +
-      cd .. && rmdir -- "./$name"
-      exit "$status"
-    fi
-    ;;
-esac
+# Opening a pipe would block forever, and unzip opens "a.zip.zip" when there is no "a.zip".
+[ -e "$archive" ] || vostel_refuse "No such file or directory: $archive" 3
+[ -f "$archive" ] || vostel_refuse "Not a regular file: $archive" 3
+
+# Standard output and error arrive as one: warnings would appear among the names, and names in an error text.
+members=$(list 2>/dev/null) || {
+  status=$?
+  list >/dev/null
+  exit "$status"
+}
+if [ "$task" = list ]; then
+  printf '%s\n' "$members"
+  exit
+fi
+
+enter_parent
+refuse_existing
+if printf '%s\n' "$members" | grep -E '^/|(^|/)\.\.(/|$)' >/dev/null; then
+  vostel_refuse "Archive contains an unsafe path (absolute or with '..')." 3
+fi
+
+# Enters the folder $q, unless another account has replaced it.
+enter_new_folder() {
+  expected=$(pwd -P)
+  expected=${expected%/}/$q
+  cd -P -- "./$q" || exit 1
+  if [ "$(pwd -P)" != "$expected" ] || [ ! -O . ]; then
+    vostel_refuse 'The destination folder was replaced while it was being created.' 1
+  fi
+}
+
+extract() (
+  enter_new_folder
+  unpack && disarm || exit
+  chmod +rwx . # as the umask allows
+  sync -f . 2>/dev/null || sync || [ $? = 127 ]
+)
+
+clean_up() (
+  enter_new_folder
+  find . -type d ! -perm -700 -exec chmod u+rwx {} \; # else they can't be emptied
+  find . ! -name . -prune -exec rm -rf -- {} +
+)
+
+# Keeps other accounts out until everything is extracted and checked.
+mkdir -m 700 -- "./$q" || exit 3
+extract && publish "./$q" "$name" && exit
+status=$?
+clean_up
+rmdir -- "./$q"
+refuse_existing
+exit "$status"
