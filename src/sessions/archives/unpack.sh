@@ -51,8 +51,10 @@ list() {
 unpack() {
   case $tool in
     tar)
+      now=
+      [ -O . ] || now=-m # only owners can set a file's time
       # shellcheck disable=SC2086
-      tar -x -o --no-same-permissions $filter -f - <"$archive"
+      tar -x -o --no-same-permissions $now $filter -f - <"$archive"
       ;;
     unzip)
       unzip -qo "$archive" -d .
@@ -113,12 +115,12 @@ if printf '%s\n' "$members" | grep -E '^/|(^|/)\.\.(/|$)' >/dev/null; then
   vostel_refuse "Archive contains an unsafe path (absolute or with '..')." 3
 fi
 
-# Enters the folder $q, unless another account has replaced it.
+# Enters the folder $q, unless another account has replaced it. On a disk without owners, it may belong to root.
 enter_new_folder() {
   expected=$(pwd -P)
   expected=${expected%/}/$q
   cd -P -- "./$q" || exit 1
-  if [ "$(pwd -P)" != "$expected" ] || [ ! -O . ]; then
+  if [ "$(pwd -P)" != "$expected" ] || [ -z "$(find . -prune \( -user "$(id -u)" -o -user 0 \))" ]; then
     vostel_refuse 'The destination folder was replaced while it was being created.' 1
   fi
 }
@@ -126,7 +128,7 @@ enter_new_folder() {
 extract() (
   enter_new_folder
   unpack && disarm || exit
-  chmod +rwx . # as the umask allows
+  chmod +rwx . 2>/dev/null # as the umask allows
   sync -f . 2>/dev/null || sync || [ $? = 127 ]
 )
 
@@ -137,7 +139,7 @@ clean_up() (
 )
 
 # Keeps other accounts out until everything is extracted and checked.
-mkdir -m 700 -- "./$q" || exit 3
+why=$(mkdir -m 700 -- "./$q" 2>&1) || [ -d "./$q" ] || vostel_refuse "$why" 3 # not every disk stores permissions
 extract && publish "./$q" "$name" && exit
 status=$?
 clean_up
