@@ -176,17 +176,6 @@ SftpResult<void> check_member(archive_entry* entry) {
   return {};
 }
 
-/// Fails for a second file with the same name in a ZIP archive, if the names may have differed in how accents
-/// are stored: the library can't leave those as they are.
-SftpResult<void> check_new(const Reader& reader, archive_entry* entry, std::set<std::string>& files) {
-  std::string path = archive_entry_pathname(entry);
-  bool may_differ = archive_format(reader.archive.get()) == ARCHIVE_FORMAT_ZIP &&
-                    archive_entry_filetype(entry) != AE_IFDIR &&
-                    std::ranges::any_of(path, [](char c) { return uint8_t(c) >= 0x80; });
-  if (!may_differ || files.insert(path).second) return {};
-  return io_error("Archive contains two files whose names look the same: " + path);
-}
-
 /// Extracts into the working folder, which is new.
 SftpResult<void> unpack_here(const Reader& reader, const std::stop_token& stop) {
   Handle disk(archive_write_disk_new(), archive_write_free);
@@ -194,11 +183,20 @@ SftpResult<void> unpack_here(const Reader& reader, const std::stop_token& stop) 
                                                  ARCHIVE_EXTRACT_SECURE_NODOTDOT |
                                                  ARCHIVE_EXTRACT_SECURE_NOABSOLUTEPATHS);
   std::vector<char> piece(piece_size);
-  std::set<std::string> files;
+  std::set<std::string> names;
   auto unpack_member = [&](archive_entry* entry) -> SftpResult<void> {
     TRY(check_member(entry));
-    TRY(check_new(reader, entry, files));
     std::string path = archive_entry_pathname(entry);
+    // Overwrites only what was appended to the archive again. The disk may not tell cases apart, and the
+    // library changes how accents are stored in a ZIP archive's names.
+    bool is_changed = archive_format(reader.archive.get()) == ARCHIVE_FORMAT_ZIP &&
+                      std::ranges::any_of(path, [](char c) { return uint8_t(c) >= 0x80; });
+    bool is_known = !names.insert(path).second && !is_changed;
+    struct stat found;
+    if (!is_known && lstat(path.c_str(), &found) == 0 &&
+        !(S_ISDIR(found.st_mode) && archive_entry_filetype(entry) == AE_IFDIR))
+      return io_error("Archive contains two files whose names look the same: " + path);
+
     if (!worked(archive_write_header(disk.get(), entry))) return error_of(disk, path);
     while (la_ssize_t count = archive_read_data(reader.archive.get(), piece.data(), piece.size())) {
       if (stop.stop_requested()) return quitting();

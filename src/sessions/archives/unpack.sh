@@ -8,6 +8,8 @@
 # Without a UTF-8 locale, unzip and some versions of tar escape names that aren't ASCII.
 utf8=$(locale -a 2>/dev/null | grep -i -E '^(C|en_US)\.utf-?8$' | head -n 1)
 export LC_ALL="${utf8:-C.UTF-8}"
+# Else unzip omits control characters from names, and what looks like a version number: "photo.jpg;1".
+export UNZIP='-V^'
 
 # Passes the archive on standard input: tar could take its name for an option or for a file on another host.
 list_tar() {
@@ -64,6 +66,17 @@ unpack() {
       ;;
     *) "$tool" -E -s -c "$python_program" extract "$archive" ;;
   esac
+}
+
+# Whether each name in the archive has a file: two may be the same on this disk, or for the tool.
+is_complete() {
+  export LC_ALL=C # names are bytes
+  label=$(printf '%s\n' "$members" | head -n 1) # tar lists an archive's label before the names
+  vostel_exists "$label" || members=${members#"$label"}
+  # Folders count, too: some programs write them into TAR archives without a slash at the end.
+  names=$({ find . -type d && printf '%s\n' "$members"; } | sed 's,^\./,,; /[/\\]$/d; /^$/d' | sort -u | wc -l)
+  [ "$(find . | wc -l)" -ge "$names" ] ||
+    vostel_refuse 'Archive contains files whose names look the same on this disk.' 1
 }
 
 # Removes set-user-ID bits and devices, which some tools restore: through them other accounts could become root.
@@ -127,7 +140,7 @@ enter_new_folder() {
 
 extract() (
   enter_new_folder
-  unpack && disarm || exit
+  unpack && is_complete && disarm || exit
   chmod +rwx . 2>/dev/null # as the umask allows
   sync -f . 2>/dev/null || sync || [ $? = 127 ]
 )

@@ -138,6 +138,20 @@ TEST_F(LocalArchives, AreOnlyForThoseWhoCanReadAllOfTheirFiles) {
   EXPECT_EQ(fs::status(folder / "closed.zip").permissions(), fs::perms(0600));
 }
 
+TEST_F(LocalArchives, OverwriteNoFileThatTheyHaveJustExtracted) {
+  // As on a disk that doesn't tell the names apart.
+  test::make_archive(folder / "a.tar.gz", {{"a/b"}, {"a//b"}});
+  EXPECT_EQ(backend.error_of("local_extract_archive", to_new_folder("a.tar.gz")),
+            "Filesystem error: Archive contains two files whose names look the same: a//b");
+  EXPECT_TRUE(fs::is_empty(folder / "new"));
+  for (std::string archive : {"a.tar.gz", "a.zip"}) {
+    test::make_archive(folder / archive, {{"a", AE_IFREG, "", "", 0600}, {"b"}, {"a"}});  // as tar -r does
+    backend.call("local_extract_archive", to_new_folder(archive));
+    EXPECT_EQ(contents(folder / "new/folder").size(), 2);
+    fs::remove_all(folder / "new");
+  }
+}
+
 TEST_F(LocalArchives, OverwriteNothingAndLeaveNothingWhenCreatingFails) {
   test::make_tree(folder / "tree", 1);
   std::ofstream(folder / "a.zip") << "mine";

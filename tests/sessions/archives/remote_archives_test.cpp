@@ -68,6 +68,42 @@ TEST_F(RemoteArchives, RestoreTheSameFilesWhenExtracted) {
             "Invalid input: Select at least one item to archive.");
 }
 
+TEST_F(RemoteArchives, KeepUnusualNamesApart) {
+  open();
+  fs::create_directory(home + "/tree");
+  for (std::string name : {"a.jpg;1", "a.jpg;2", "a\nb", "ab", "back\\slash", "é"})
+    std::ofstream(home + "/tree/" + name) << name;
+  for (std::string format : {"zip", "tar.gz"}) {
+    page->backend.call("sftp_create_archive", creation({"tree"}, "a\\b", format));
+    fs::rename(home + "/a\\b." + format, home + "/a." + format);
+    page->backend.call("sftp_extract_archive", extraction("a." + format));
+    EXPECT_EQ(contents(home + "/tree"), contents(home + "/new/folder/tree")) << format;
+    fs::remove_all(home + "/new");
+  }
+}
+
+TEST_F(RemoteArchives, OverwriteNoFileThatTheyHaveJustExtracted) {
+  open();
+  for (std::string archive : {"a.tar.gz", "a.zip"}) {
+    test::make_archive(home + "/" + archive, {{"a/b"}, {"a//b"}});
+    EXPECT_EQ(page->backend.error_of("sftp_extract_archive", extraction(archive)),
+              "Filesystem error: Archive contains files whose names look the same on this disk.");
+    EXPECT_TRUE(fs::is_empty(home + "/new"));
+  }
+  std::ofstream(home + "/file") << "x";
+  test::run_program({"tar", "-C", home, "-cf", home + "/a.tar", "-V", "label", "file", "file"});
+  page->backend.call("sftp_extract_archive", extraction("a.tar"));
+  EXPECT_EQ(contents(home + "/new/folder").size(), 1);
+
+  fs::remove_all(home + "/new");
+  fs::create_directory(home + "/tree");
+  // Writes folders without a slash at the end.
+  test::run_program({"perl", "-MArchive::Tar", "-e",
+                     "chdir shift; Archive::Tar->create_archive('a.tar', 0, 'tree', 'file')", home});
+  page->backend.call("sftp_extract_archive", extraction("a.tar"));
+  EXPECT_EQ(contents(home + "/new/folder").size(), 2);
+}
+
 TEST_F(RemoteArchives, LeaveOutNoFolder) {
   if (getuid() != 0) GTEST_SKIP() << "needs root, for another account";
   open(65534);
