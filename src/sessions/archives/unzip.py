@@ -5,7 +5,6 @@ import sys
 sys.path[:] = [folder for folder in sys.path if folder not in ('', '.')]
 
 import os
-import shutil
 import zipfile
 
 task, archive_path = sys.argv[1:]
@@ -21,17 +20,11 @@ def name_of(member):
 
 
 def extract(archive, member):
-    name = name_of(member)
     if (member.external_attr >> 16) & 0o170000 == 0o120000:
         raise RuntimeError('Symbolic links in ZIP archives are not supported yet.')
-    if name.startswith(b'/') or b'..' in name.split(b'/'):
-        raise RuntimeError('Archive contains unsafe path: ' + member.filename)
-    folder = os.path.dirname(name)
-    if folder and not os.path.isdir(folder):
-        os.makedirs(folder)
-    if not name.endswith(b'/'):
-        with archive.open(member) as source, open(name, 'wb') as target:
-            shutil.copyfileobj(source, target, 1 << 20)
+    name = name_of(member)
+    member.filename = name if sys.version_info[0] == 2 else os.fsdecode(name)
+    archive.extract(member)
 
 
 try:
