@@ -11,7 +11,10 @@ pack() { # entries
   elif [ -n "$session_uid" ]; then
     pack_staged "$@"
   elif [ "$format" = zip ]; then
-    zip -ryq "$tmp" "$@"
+    zip -ryq "$tmp" "$@" && return
+    # 18 is for files that it can't read. It doesn't name them.
+    [ $? != 18 ] || find "$@" -type f ! -perm -004 ! -exec test -r {} \; -print
+    return 1
   else
     (set -C && tar -czf - -- "$@" >"$tmp") # never overwrites a file that is there already
   fi

@@ -104,15 +104,19 @@ TEST_F(RemoteArchives, OverwriteNoFileThatTheyHaveJustExtracted) {
   EXPECT_EQ(contents(home + "/new/folder").size(), 2);
 }
 
-TEST_F(RemoteArchives, LeaveOutNoFolder) {
+TEST_F(RemoteArchives, NameWhatCannotBeRead) {
   if (getuid() != 0) GTEST_SKIP() << "needs root, for another account";
   open(65534);
-  fs::create_directories(home + "/tree/closed");
-  fs::permissions(home + "/tree/closed", fs::perms(0700));
-  for (auto format : {"zip", "tar.gz"})
-    EXPECT_THAT(page->backend.error_of("sftp_create_archive", creation({"tree"}, "a", format)),
-                HasSubstr("/closed"));
-  EXPECT_EQ(std::distance(fs::directory_iterator(home), {}), 1) << "something was left behind";
+  fs::create_directories(home + "/folder/closed");
+  fs::create_directory(home + "/file");
+  std::ofstream(home + "/file/closed") << "x";
+  for (std::string name : {"folder", "file"}) {
+    fs::permissions(home + "/" + name + "/closed", fs::perms(0700));
+    for (auto format : {"zip", "tar.gz"})
+      EXPECT_THAT(page->backend.error_of("sftp_create_archive", creation({name}, "a", format)),
+                  HasSubstr(name + "/closed"));
+  }
+  EXPECT_EQ(std::distance(fs::directory_iterator(home), {}), 2) << "something was left behind";
 }
 
 TEST_F(RemoteArchives, AreOnlyForThoseWhoCanReadAllOfTheirFiles) {
