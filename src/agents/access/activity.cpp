@@ -1,6 +1,7 @@
 #include "agents/access/activity.h"
 
 #include <algorithm>
+#include <tuple>
 
 #include "agents/rules/characters.h"
 
@@ -10,7 +11,15 @@ namespace {
 constexpr size_t most_entries = 500;
 constexpr size_t always_kept = 250;  ///< the newest entries, whatever they are about
 
-constexpr size_t longest_detail = 10'000, longest_message = 500;  ///< in characters
+/// In characters. Only commands full of invisible characters are longer.
+constexpr size_t longest_detail = 64 * 1024, longest_message = 500;
+
+bool is_repetition(const ActivityEntry& a, const ActivityEntry& b) {
+  auto deed = [](auto& entry) {
+    return std::tie(entry.agentId, entry.hostId, entry.kind, entry.outcome, entry.asRoot, entry.detail);
+  };
+  return deed(a) == deed(b);
+}
 
 /// Entries about reading are dropped first, then refused and denied actions, then everything else: otherwise
 /// an agent could read 500 files to push a command out of the log.
@@ -29,7 +38,11 @@ void ActivityList::add(ActivityEntry entry) {
   if (entry.message) entry.message = shortened(*entry.message, longest_message);
   entries.push_back(std::move(entry));
   while (entries.size() > most_entries) {
-    auto least = std::ranges::min_element(entries.begin(), entries.end() - always_kept, {}, weight);
+    auto newest = entries.end() - 1;
+    auto least =
+        std::find_if(entries.begin(), newest, [&](auto& old) { return is_repetition(old, *newest); });
+    if (least == newest)
+      least = std::ranges::min_element(entries.begin(), entries.end() - always_kept, {}, weight);
     if (!removed) removed.emplace();
     ++removed->count;
     removed->until = std::max(removed->until, least->at);

@@ -54,7 +54,7 @@ struct ActivityList {
   std::optional<RemovedActivity> removed;
 
   /// Adds an entry and cuts its texts to a maximum length. If there are too many entries, an old one is
-  /// removed, preferably one about reading.
+  /// removed, preferably one that the new one repeats, or else one about reading.
   void add(ActivityEntry entry);
 };
 BOOST_DESCRIBE_STRUCT(ActivityList, (), (entries, removed))

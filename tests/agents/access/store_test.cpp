@@ -79,7 +79,7 @@ TEST(Activity, LimitsTheNumberOfEntriesAndTheirTexts) {
   ActivityList list;
   ActivityEntry entry;
   std::string letters;
-  for (int i = 0; i < 10'000; ++i) letters += "ä";
+  for (int i = 0; i < 64 * 1024; ++i) letters += "ä";
   entry.at = 1;
   entry.detail = letters;
   entry.message = letters;
@@ -107,7 +107,7 @@ TEST(Activity, KeepsCommandsWhenOtherEntriesFloodTheLog) {
   using enum ActivityOutcome;
   ActivityList list;
   auto add = [&](int count, ActivityKind kind, ActivityOutcome outcome) {
-    for (int i = 0; i < count; ++i) list.add({.kind = kind, .outcome = outcome});
+    for (int i = 0; i < count; ++i) list.add({.kind = kind, .detail = std::to_string(i), .outcome = outcome});
   };
   auto count = [&](ActivityKind kind, ActivityOutcome outcome) {
     return std::ranges::count_if(list.entries,
@@ -125,6 +125,16 @@ TEST(Activity, KeepsCommandsWhenOtherEntriesFloodTheLog) {
   add(600, readFile, allowed);
   EXPECT_EQ(count(writeFile, allowed), 250);
   EXPECT_EQ(count(readFile, allowed), 250);  // the user must still see the latest actions
+}
+
+TEST(Activity, KeepsAnActionWhenTheSameOneFollowsAgainAndAgain) {
+  ActivityList list;
+  list.add({.detail = "cat .ssh/id_ed25519"});
+  for (int i = 0; i < 600; ++i)
+    for (std::string command : {"uptime", "id"}) list.add({.detail = command});
+  EXPECT_EQ(list.entries.size(), 500);
+  EXPECT_EQ(list.entries[0].detail, "cat .ssh/id_ed25519");
+  EXPECT_EQ(list.removed->count, 701);
 }
 
 }  // namespace
