@@ -61,6 +61,7 @@ test.each([
   ["\u{1D690}ithub", ["\u{1D690}"], ["\u{1D690}"]], // a letter for formulas
   ["rm \u2013rf \uFF0F", ["\u2013", "\uFF0F"], []], // a dash and a slash
   ["sleep 5\u00B5s 5\u03BCs", [], []],
+  ["rm -r /srv/bu\u0131ld \u0133 \u017Fetup", ["\u0131", "\u0133", "\u017F"], []],
   ["Grüße naïve Łódź log日志.txt サーバー 한국어", [], []],
   // Each of these is drawn like a text with other codes.
   ["cd ~/si\u0307te/cafe\u0301 \u0131\u0307", ["i\u0307", "e\u0301", "\u0131\u0307"], []],
