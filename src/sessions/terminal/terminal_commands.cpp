@@ -73,16 +73,22 @@ Task<Result<std::shared_ptr<Terminal>>> open_terminal(const update::MandatoryGat
   }
 }
 
+/// Names a host in the names of its logs. Hosts in different folders may have the same name.
+std::string log_label(const vault::SshHost& host) {
+  std::string server = host.port == 22 ? host.host : fmt::format("{} {}", host.host, host.port);
+  bool has_name = !trimmed(host.name).empty() && host.name != host.host;
+  return has_name ? host.name + " " + server : server;
+}
+
 Task<std::optional<SessionLogRegistry::Started>> start_log(SessionLogRegistry& logs,
                                                            const account::Scope& scope,
                                                            vault::SharedHost host,
                                                            const SshConnectInput& input,
                                                            std::string session_id) {
   if (!host) co_return std::nullopt;
-  bool has_name = !trimmed(host->name).empty();
   co_return co_await logs.start({
       .session_id = std::move(session_id),
-      .label = has_name ? host->name : host->host,
+      .label = log_label(*host),
       .team_id = host->teamId,
       .choice = input.sessionLog,
       .allowed_teams = input.sessionLogAllowedTeamIds,

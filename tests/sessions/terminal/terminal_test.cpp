@@ -51,6 +51,12 @@ TEST_F(Terminals, RunAShellUntilItExits) {
     EXPECT_EQ(backend.error_of(command, session), "SSH session 's1' not found.");
 }
 
+TEST_F(Terminals, NameTheirLogsAfterTheHostAndItsAddress) {
+  auto log = connect("s1", {{"sessionLog", "on"}}).at("sessionLog");
+  EXPECT_THAT(std::string(log.at("path").as_string()),
+              HasSubstr(fmt::format("/box_127.0.0.1_{}_", server.port())));
+}
+
 TEST_F(Terminals, CanBeCancelledImmediately) {
   auto connecting = backend.begin("ssh_connect_with_vault_entry", to_box("s1"));
   backend.call("ssh_cancel_connection", {{"connectionId", "c-s1"}});
