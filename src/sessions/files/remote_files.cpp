@@ -2,6 +2,7 @@
 
 #include "base/log.h"
 #include "sessions/files/checksum.h"
+#include "sessions/files/names.h"
 #include "sessions/files/read_back.h"
 #include "sessions/files/side_by_side.h"
 
@@ -20,6 +21,7 @@ constexpr uint64_t worth_reading_early = 32 * 1024 * 1024;
 
 // With less free space than this, a disk counts as full: the failed write may have been larger than the rest.
 constexpr uint64_t nearly_nothing = 256 * 1024;
+constexpr uint64_t read_only = 1;  // among a disk's flags
 
 FileFailure::Kind kind_of(const Failure& failure) {
   using Kind = FileFailure::Kind;
@@ -39,6 +41,19 @@ template <class T>
 FileResult<T> told(std::expected<T, Failure> result) {
   return with_error(std::move(result),
                     [](const Failure& failure) { return FileFailure{kind_of(failure), failure.text()}; });
+}
+
+/// The same for a change at a path. SFTP has no status for a disk that is full or read-only, and servers only
+/// report "Failure". So asks for the disk's state to find out.
+template <class T>
+Task<FileResult<T>> explained(std::shared_ptr<wire::sftp::Client> client, std::string path,
+                              std::expected<T, Failure> result) {
+  if (result || !result.error().is(Status::failure)) co_return told(std::move(result));
+  auto disk = co_await client->file_system(path.substr(0, name_begins(path)));
+  if (disk && disk->flags & read_only) co_return other_failure("Read-only file system");
+  if (disk && disk->available_blocks * disk->fragment_size < nearly_nothing)
+    co_return std::unexpected(FileFailure{FileFailure::Kind::no_space, "No space left on device"});
+  co_return told(std::move(result));
 }
 
 /// The same while reading back what was written. Logs an error.
@@ -62,8 +77,6 @@ class RemoteSource final : public Source {
 
 class RemoteSink final : public Sink {
  public:
-  /// Returns the free space of the file's disk.
-  using Disk = std::function<Task<std::expected<wire::sftp::FileSystem, Failure>>()>;
   /// Opens the file on the host for reading.
   using Reopen =
       std::function<Task<std::expected<wire::sftp::FileReader, Failure>>(const wire::sftp::FileWriter&)>;
@@ -76,10 +89,12 @@ class RemoteSink final : public Sink {
     Empty empty;
   };
 
-  RemoteSink(wire::sftp::FileWriter file, Disk disk, Reopen reopen, std::unique_ptr<HostChecksum> checksum,
-             std::unique_ptr<ReadBack> early = nullptr, std::optional<Shortening> shortening = {})
-      : file_(std::move(file)),
-        disk_(std::move(disk)),
+  RemoteSink(std::shared_ptr<wire::sftp::Client> client, std::string path, wire::sftp::FileWriter file,
+             Reopen reopen, std::unique_ptr<HostChecksum> checksum, std::unique_ptr<ReadBack> early = nullptr,
+             std::optional<Shortening> shortening = {})
+      : client_(std::move(client)),
+        path_(std::move(path)),
+        file_(std::move(file)),
         reopen_(std::move(reopen)),
         checksum_(std::move(checksum)),
         early_(std::move(early)),
@@ -138,29 +153,21 @@ class RemoteSink final : public Sink {
     co_return co_await file_.write(bytes);
   }
 
-  /// SFTP has no status for a full disk, and servers only report "Failure". Asks for the free space to find
-  /// out.
   Task<FileResult<void>> with_reason(std::expected<void, Failure> result) {
-    if (result || !result.error().is(Status::failure)) co_return told(std::move(result));
-    auto disk = co_await disk_();
-    if (disk && disk->available_blocks * disk->fragment_size < nearly_nothing)
-      co_return std::unexpected(FileFailure{FileFailure::Kind::no_space, "No space left on device"});
-    auto failed = told(std::move(result));
-    if (failed.error().reason == "Failure") failed.error().reason += ". A quota on the host may be exceeded";
-    co_return failed;
+    auto done = co_await explained(client_, path_, std::move(result));
+    if (!done && done.error().reason == "Failure")
+      done.error().reason += ". A quota on the host may be exceeded";
+    co_return done;
   }
 
+  std::shared_ptr<wire::sftp::Client> client_;
+  std::string path_;
   wire::sftp::FileWriter file_;
-  Disk disk_;
   Reopen reopen_;
   std::unique_ptr<HostChecksum> checksum_;
   std::unique_ptr<ReadBack> early_;
   std::optional<Shortening> shortening_;
 };
-
-RemoteSink::Disk disk_of(std::shared_ptr<wire::sftp::Client> client, std::string path) {
-  return [client = std::move(client), path = std::move(path)] { return client->file_system(path); };
-}
 
 }  // namespace
 
@@ -189,7 +196,7 @@ Task<FileResult<std::vector<Entry>>> RemoteFiles::list(std::string folder) {
 }
 
 Task<FileResult<void>> RemoteFiles::make_folder(std::string path, Attributes attributes) {
-  co_return told(co_await client_->make_directory(std::move(path), attributes));
+  co_return co_await explained(client_, path, co_await client_->make_directory(path, attributes));
 }
 
 Task<FileResult<void>> RemoteFiles::remove_folder(std::string path) {
@@ -197,11 +204,11 @@ Task<FileResult<void>> RemoteFiles::remove_folder(std::string path) {
 }
 
 Task<FileResult<void>> RemoteFiles::remove(std::string path) {
-  co_return told(co_await client_->remove(std::move(path)));
+  co_return co_await explained(client_, path, co_await client_->remove(path));
 }
 
 Task<FileResult<void>> RemoteFiles::rename(std::string from, std::string to) {
-  co_return told(co_await client_->rename(std::move(from), std::move(to)));
+  co_return co_await explained(client_, to, co_await client_->rename(std::move(from), to));
 }
 
 Task<FileResult<void>> RemoteFiles::replace(std::string from, std::string to) {
@@ -215,7 +222,8 @@ Task<FileResult<std::unique_ptr<Source>>> RemoteFiles::read(std::string path, st
 
 Task<FileResult<std::unique_ptr<Sink>>> RemoteFiles::create(std::string path, Attributes attributes,
                                                             std::optional<uint64_t> size) {
-  auto file = CO_TRY(told(co_await client_->open_writer(path, wire::sftp::Write::create, attributes)));
+  auto file = CO_TRY(co_await explained(
+      client_, path, co_await client_->open_writer(path, wire::sftp::Write::create, attributes)));
   auto reopen =
       [](const wire::sftp::FileWriter& file) -> Task<std::expected<wire::sftp::FileReader, Failure>> {
     co_return file.read_back(0, file.written());
@@ -227,8 +235,8 @@ Task<FileResult<std::unique_ptr<Sink>>> RemoteFiles::create(std::string path, At
   std::unique_ptr<ReadBack> early;
   if (!has_shell && size.value_or(0) > worth_reading_early)
     early = std::make_unique<ReadBack>(co_await rt::asio::this_coro::executor, file);
-  co_return std::make_unique<RemoteSink>(std::move(file), disk_of(client_, path), reopen, std::move(checksum),
-                                         std::move(early));
+  co_return std::make_unique<RemoteSink>(client_, std::move(path), std::move(file), reopen,
+                                         std::move(checksum), std::move(early));
 }
 
 Task<FileResult<void>> RemoteFiles::check_writable(std::string path) {
@@ -250,7 +258,7 @@ Task<FileResult<std::unique_ptr<Sink>>> RemoteFiles::overwrite(std::string path,
   auto reopen = [client = client_, path](const wire::sftp::FileWriter& file) {
     return client->open_reader(path, file.written());
   };
-  co_return std::make_unique<RemoteSink>(std::move(file), disk_of(client_, path), reopen, nullptr, nullptr,
+  co_return std::make_unique<RemoteSink>(client_, path, std::move(file), reopen, nullptr, nullptr,
                                          std::move(shortening));
 }
 
