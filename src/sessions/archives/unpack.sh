@@ -155,7 +155,6 @@ clean_up() (
 why=$(mkdir -m 700 -- "./$q" 2>&1) || [ -d "./$q" ] || vostel_refuse "$why" 3 # not every disk stores permissions
 extract && publish "./$q" "$name" && exit
 status=$?
-clean_up
-rmdir -- "./$q"
+if [ -d "./$q" ]; then clean_up && rmdir -- "./$q"; fi
 refuse_existing
 exit "$status"

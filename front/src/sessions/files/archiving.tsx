@@ -31,13 +31,15 @@ export function isArchive(folder: Folder, file: FileEntry) {
   return !!can && !!folder.now.archives?.[can]
 }
 
-/** Extracts an archive into a new folder beside it. */
-function extract(folder: Folder, { name, path }: FileEntry) {
+/** Extracts an archive into a new folder beside it, unless that's in progress already. */
+async function extract(folder: Folder, { name, path }: FileEntry) {
+  const doing = `Extracting ${name}`
+  if (folder.isDoing(doing)) return
   const [ending] = endings.find(([ending]) => ending.test(name))!
   const target = free(folder, name.replace(ending, ""))
   const destinationDir = inFolder(folderOf(path), target)
   const work = () => folder.files.unpack({ archivePath: path, destinationDir })
-  return folder.act(`Extracting ${name}`, work, target)
+  await folder.act(doing, work, target)
 }
 
 /** Lists the contents of an archive below its row. */

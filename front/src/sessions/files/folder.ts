@@ -112,7 +112,7 @@ export class Folder {
   /** The key presses that wait for one of these. */
   private readonly keys = new KeysAhead(() => this.isOpening)
   /** The actions in progress. */
-  private readonly works: { doing: string; stop: (() => unknown) | undefined }[] = []
+  private readonly works: { doing: string; path: string | null; stop: (() => unknown) | undefined }[] = []
   /** Whether new files are shown already. */
   private news: "shown" | "waiting" | "loading" = "shown"
   private arrangement: { of: unknown[]; rows: readonly FileEntry[] } = { of: [], rows: [] }
@@ -358,7 +358,7 @@ export class Folder {
    *  the entry `made`, unless the user has chosen something meanwhile. `stop` makes the action reject as cancelled.
    *  Returns whether it succeeded. */
   async act(doing: string, work: () => Promise<unknown>, made?: string, stop?: () => unknown) {
-    const entry = { doing, stop }
+    const entry = { doing, path: this.now.path, stop }
     const { choices } = this
     this.works.push(entry)
     this.use.setState({ doing, problem: null })
@@ -373,6 +373,11 @@ export class Folder {
     this.use.setState({ doing: this.works.at(-1)?.doing ?? null })
     if (failure !== null) this.fail(failure)
     return failure === null
+  }
+
+  /** Whether this action is in progress in this folder. */
+  isDoing(doing: string) {
+    return this.works.some((work) => work.doing === doing && work.path === this.now.path)
   }
 
   /** Whether an action is in progress that can be stopped. */
