@@ -51,9 +51,16 @@ export async function askWhatHelps(refusal: Refusal): Promise<void> {
   }
   if (gone)
     return ask(() => <KeyGone {...{ ...gone, pane: place }} giveUp={closing(() => giveUp(sayGone(gone)))} />)
-  const { steps, wanted } = { steps: [], ...useProgress.getState()[connectionId], ...refusal }
+  const { steps, wanted, since } = {
+    steps: [],
+    since: 0,
+    ...useProgress.getState()[connectionId],
+    ...refusal,
+  }
   const secret = wanted && missingSecret(wanted, chosen)
   if (!secret) return void giveUp(why)
+  // A jump host has accepted the same identity's password, which this connection didn't have yet.
+  if (since && secret.given! > since) return void connect()
   const cancel = closing(async () => {
     await forgetSecret(secret)
     await giveUp(sayUngiven(why, kind))

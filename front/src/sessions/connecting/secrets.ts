@@ -26,6 +26,8 @@ export interface Secret {
   rejected: "stored" | "typed" | null
   /** Whether the vault has a place for it. */
   canSave: boolean
+  /** When it came into use, if a host has accepted it on the way to another one: a `performance.now()` time. */
+  given?: number | undefined
   /** Gives the secret to the back end without saving it in the vault. */
   change: (secret: string) => Promise<unknown>
   /** Makes the back end use the saved secret again, if that can differ from the typed one. */
@@ -148,6 +150,9 @@ function findSecret({ hostId, secret, keyId }: SecretWanted, chosen: ConnectAs):
   return identity === undefined ? null : passwordOn(host, as, identity)
 }
 
+/** When identities got the password that a host had accepted. */
+const given = new Map<string, number>()
+
 /** The password of a host's own user, or of an identity on this host. Other hosts may have another one for the same
  *  identity, so neither may replace or receive the other. Only an identity that has none takes the one that a host
  *  accepts. */
@@ -172,7 +177,7 @@ function passwordOn(host: Host, as: string | undefined, identity: EntrySummary |
         ? `the identity ${now!.label} on ${name}`
         : `${now ? now.username : username}@${name}`
     },
-    ...{ host, as, length },
+    ...{ host, as, length, given: given.get(ids.identityId) },
     rejected: untried.get(idOf("Password", host.id, as))?.isTyped ? "typed" : hasSaved ? "stored" : null,
     // The host's own password may be that of another account than the one that was chosen.
     canSave: isIdentitys || !as,
@@ -181,8 +186,10 @@ function passwordOn(host: Host, as: string | undefined, identity: EntrySummary |
     async accepted(save) {
       const password = await call("host.typed_password", ids)
       if (password === null) return // the password that was saved with the host has been accepted
-      if (isIdentitys && (await giveIdentityPassword(identity.entryId, password, save))) await type(null)
-      else if (save && !as && saved() !== null)
+      if (isIdentitys && (await giveIdentityPassword(identity.entryId, password, save))) {
+        given.set(identity.entryId, performance.now())
+        await type(null)
+      } else if (save && !as && saved() !== null)
         await saveHostPassword(host.id, identity?.entryId ?? null, password)
     },
   }
