@@ -27,14 +27,14 @@ export const palettes = {
     "#0d0c0b",
     "#e7e3de",
     "#7fb0f0",
-    "#2a2725 #db665a #8fbf7f #dfb46a #3573cf #c79be0 #76c2bd #cfcac3 #6d6862 #f3958b #a9d698 #f0cb88 #9fc6f8 #d9b5ee #95d8d3 #f7f4f0",
+    "#2a2725 #d66055 #8fbf7f #dfb46a #3573cf #c79be0 #76c2bd #cfcac3 #6d6862 #f3958b #a9d698 #f0cb88 #9fc6f8 #d9b5ee #95d8d3 #f7f4f0",
   ),
   light: palette(
     "light",
     "#f1f0ef",
     "#1f1d1b",
     "#155dbd",
-    "#1f1d1b #b3261e #2f6e1d #855600 #155dbd #8a3fa8 #0f7670 #d8d3cd #57524c #c9372c #4a8f37 #e0b030 #2f77dc #9f54bd #178b84 #ffffff",
+    "#45413d #b3261e #2f6e1d #855600 #155dbd #8a3fa8 #0f7670 #d8d3cd #57524c #c9372c #4a8f37 #e0b030 #2f77dc #9f54bd #178b84 #ffffff",
   ),
   nord: palette(
     "dark",

@@ -25,13 +25,23 @@ test("draws a few times a second while the user looks elsewhere, and then with e
   expect(window.requestAnimationFrame).toHaveBeenCalledWith(draw)
 })
 
-test("gives only text on the theme's own background more contrast, and treats boxes as text", () => {
+test("measures the contrast of text as it's drawn, and changes what a program chose only if it can hardly be read", () => {
   const [text, ground, red] = [{}, {}, {}]
   const measure = vi.fn()
-  const rows = { _themeService: { colors: { background: ground } }, _applyMinimumContrast: measure }
+  const rows = {
+    _themeService: { colors: { foreground: text, background: ground } },
+    _applyMinimumContrast: measure,
+  }
   contrastText({ _core: { _renderService: { _renderer: { value: { _rowFactory: rows } } } } } as never)
-  rows._applyMinimumContrast({}, red, text, { getCode: () => 0x2502 })
-  expect(measure).not.toHaveBeenCalled()
-  rows._applyMinimumContrast({}, ground, text, { getCode: () => 0x2502 })
-  expect(measure.mock.lastCall![3].getCode()).toBeLessThan(0x2500)
+  const line = { getCode: () => 0x2502, isDim: () => 0 }
+  const measured = (on: object, colour: object, isInverse = 0, selection?: object) => {
+    measure.mockClear()
+    rows._applyMinimumContrast({}, on, colour, { ...line, isInverse: () => isInverse }, selection)
+    return measure.mock.calls.map(([, , colour, cell]) => [colour, cell.isDim(), cell.getCode()])
+  }
+  expect(measured(ground, text)).toEqual([[text, 0, 0]])
+  expect(measured(red, text, 0, {})).toEqual([[text, 0, 0]])
+  expect(measured(red, text, 1)).toEqual([[ground, 1, 0]])
+  measure.mockReturnValue(true)
+  expect(measured(red, red, 1).map(([, isDim]) => isDim)).toEqual([1, 0])
 })

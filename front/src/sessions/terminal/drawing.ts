@@ -9,14 +9,27 @@ function asText<Cell extends { getCode(): number }>(cell: Cell): Cell {
   return code >= 0x2500 && code <= 0x257f ? Object.assign(Object.create(cell), { getCode: () => 0 }) : cell
 }
 
-/** Gives text a minimum contrast on the theme's own background. Where a program has chosen another one, it has also
- *  chosen the colors on it: mc tells marked files from others by them. Call it once the terminal is shown. */
+/** A dim letter, for which the library asks for half the contrast, and a place for the color that it then sets. */
+const dim = { isDim: () => 1, isInverse: () => 0, getCode: () => 0 }
+const nowhere = { getAttribute: () => "", setAttribute() {} } as unknown as HTMLElement
+
+/** Gives all text a minimum contrast. Call it once the terminal is shown.
+ *
+ *  Where a program has chosen the background, it has also chosen the colors on it: mc tells marked files from others by
+ *  them. They stay unless they can hardly be read.
+ *
+ *  Inverse text is compared with the color that it's drawn over. The library compares the default text color with
+ *  itself, and draws a gray instead of the background's color. */
 export function contrastText(terminal: Terminal) {
   const rows = coreOf(terminal)._renderService!._renderer.value._rowFactory
   const apply = rows._applyMinimumContrast.bind(rows)
-  rows._applyMinimumContrast = (span, background, text, cell, ...drawnOver) =>
-    background === rows._themeService.colors.background &&
-    apply(span, background, text, asText(cell), ...drawnOver)
+  rows._applyMinimumContrast = (span, background, text, cell, ...drawnOver) => {
+    const colours = rows._themeService.colors
+    const drawn = cell.isInverse() && text === colours.foreground ? colours.background : text
+    const isChosen = background !== colours.background && !drawnOver[0] // else it's selected, or dim
+    if (isChosen && !apply(nowhere, background, drawn, dim)) return false
+    return apply(span, background, drawn, asText(cell), ...drawnOver)
+  }
 }
 
 /** In milliseconds. */

@@ -45,13 +45,13 @@ type Colour = object
 type Row = [unknown, number, boolean, unknown, unknown, number, boolean, cellWidth: number, ...unknown[]]
 interface RowFactory {
   createRow(...row: Row): HTMLElement[]
-  _themeService: { colors: { background: Colour } }
+  _themeService: { colors: { foreground: Colour; background: Colour } }
   /** Returns whether it has set a color with more contrast. */
   _applyMinimumContrast(
     span: HTMLElement,
     background: Colour,
     text: Colour,
-    cell: { getCode(): number },
+    cell: { isInverse(): number; getCode(): number },
     ...drawnOver: (Colour | undefined)[]
   ): boolean
 }
