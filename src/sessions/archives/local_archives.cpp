@@ -293,11 +293,9 @@ SftpResult<void> unpack(const std::string& path, const std::string& destination,
   if (mkdir(unfinished.c_str(), 0777)) return system_error(target);
   auto folder = TRY(open_folder(unfinished, O_NOFOLLOW));
   auto done = in_folder(folder, [&] { return unpack_here(reader, stop); }, reader.locale);
-  if (done && syncfs(folder)) done = system_error(target);
   if (done && rename_to_free_name(AT_FDCWD, unfinished.c_str(), AT_FDCWD, target.c_str()))
     done = errno == EEXIST ? taken() : system_error(target);
   if (!done) fs::remove_all(unfinished, error);
-  flush_folder(fs::path(target).parent_path());
   return done;
 }
 

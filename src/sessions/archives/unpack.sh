@@ -141,8 +141,7 @@ enter_new_folder() {
 extract() (
   enter_new_folder
   unpack && is_complete && disarm || exit
-  chmod +rwx . 2>/dev/null # as the umask allows
-  sync -f . 2>/dev/null || sync || [ $? = 127 ]
+  chmod +rwx . 2>/dev/null || : # as the umask allows
 )
 
 clean_up() (
