@@ -324,6 +324,15 @@ void GtkDesk::load_icon() {
   g_error_free(error);
 }
 
+void GtkDesk::apply_style() {
+  constexpr auto property = "gtk-application-prefer-dark-theme";
+  auto* settings = gtk_settings_get_default();
+  if (dark_ || desktops_style_.is_dark())
+    g_object_set(settings, property, gboolean(dark_.value_or(true)), nullptr);
+  else
+    gtk_settings_reset_property(settings, property);
+}
+
 void GtkDesk::allow_automation() {
   webkit_web_context_set_automation_allowed(web_.get(), true);
   auto started = [](WebKitWebContext*, WebKitAutomationSession* session, GtkDesk* desk) {

@@ -10,6 +10,7 @@
 #include "desk/gtk/main_thread.h"
 #include "desk/gtk/session_client.h"
 #include "desk/places.h"
+#include "platform/desktop_style.h"
 #include "platform/gobject.h"
 
 namespace vostel::desk {
@@ -82,6 +83,8 @@ class GtkDesk : public Desk {
   GtkDesk(Options options, std::future<bool> sandbox_works);
   void serve_pages();
   void load_icon();
+  /// Gives the windows the style that the pages have chosen, or else the desktop's.
+  void apply_style();
   void allow_automation();
   void clear_secret();
   /// Gives what was copied to the desktop's clipboard manager, since it would end with this process.
@@ -109,6 +112,7 @@ class GtkDesk : public Desk {
   std::shared_ptr<SessionClient> session_;
   std::string startup_id_;
   std::optional<bool> dark_;  ///< as the pages have chosen it; nothing: as the desktop
+  platform::DesktopStyle desktops_style_{[this] { apply_style(); }};
   int exit_code_ = 0;
   bool secret_on_clipboard_ = false;
 };

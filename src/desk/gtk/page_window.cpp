@@ -541,13 +541,7 @@ void PageWindow::operator()(window::SavePlace) {
 }
 
 void PageWindow::operator()(window::Dark dark) {
-  if (std::exchange(desk_.dark_, dark.on) == dark.on) return;  // GTK would load its theme again
-  constexpr auto property = "gtk-application-prefer-dark-theme";
-  auto* settings = gtk_settings_get_default();
-  if (dark.on)
-    g_object_set(settings, property, gboolean(*dark.on), nullptr);
-  else
-    gtk_settings_reset_property(settings, property);
+  if (std::exchange(desk_.dark_, dark.on) != dark.on) desk_.apply_style();
 }
 
 void PageWindow::operator()(const window::Announce& news) {

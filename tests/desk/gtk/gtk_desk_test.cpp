@@ -341,13 +341,16 @@ TEST(GtkDesk, OpensPagesWhileTheSystemReplacesTheEngine) {
   EXPECT_EXIT(std::_Exit(!opens()), testing::ExitedWithCode(0), "");
 }
 
-// A page would wait for its response, and some desktops have one that never responds.
+// A page would wait for its response, and some desktops have one that never responds. Only our own process
+// asks it, for the desktop's style, and doesn't wait.
 TEST(GtkDesk, OpensPagesWithoutAskingTheDesktopPortal) {
   auto opens = [] {
     test::need_display();
     std::string display = ::getenv("DISPLAY");
     std::atomic<bool> asked = false;
-    test::DesktopService portal("org.freedesktop.portal.Desktop", [&](auto*) { asked = true; });
+    test::DesktopService portal("org.freedesktop.portal.Desktop", [&](auto* call) {
+      if (g_dbus_message_get_member(call) != std::string_view("Read")) asked = true;
+    });
     test::TempFolder sockets;
     ::setenv("DISPLAY", display.c_str(), true);  // the new bus has removed both
     ::setenv("XDG_RUNTIME_DIR", sockets.path().c_str(), true);
