@@ -175,7 +175,13 @@ class DesktopStore final : public SecretStore {
  public:
   explicit DesktopStore(fs::path folder) : folder_(std::move(folder)), files_(folder_) {}
 
-  Result<std::optional<SecureString>> read(const std::string& name) override { return store().read(name); }
+  Result<std::optional<SecureString>> read(const std::string& name) override {
+    auto found = store().read(name);
+    if (found || &store() == &files_ || kept_in_service()) return found;
+    log.info("[Keychain] The keyring stays locked and has nothing of this device; secrets are kept in files");
+    uses_service_ = false;
+    return files_.read(name);
+  }
   Result<void> remove(const std::string& name) override { return store().remove(name); }
 
   Result<void> write(const std::string& name, const SecureString& text) override {

@@ -86,6 +86,18 @@ TEST(SecretService, IsNeitherEmptyNorOverwrittenWhileLocked) {
   }
 }
 
+TEST(SecretService, LeavesTheTextsToFilesWhenTheUserCannotUnlockAKeyringWithoutAny) {
+  test::TempFolder folder;
+  auto path = folder / "secrets";
+  test::SecretService service;
+  service.locked = service.declines = true;
+  auto store = open_secret_store(path);
+  EXPECT_EQ(store->read("a").value(), std::nullopt);
+  ASSERT_TRUE(store->write("a", SecureString("text")));
+  service.locked = false;
+  EXPECT_EQ(open_secret_store(path)->read("a").value()->view(), "text");
+}
+
 TEST(SecretService, LeavesTheTextsToFilesWhenTheUserDeclinesAFirstKeyring) {
   test::TempFolder folder;
   auto path = folder / "secrets";
