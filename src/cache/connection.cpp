@@ -111,9 +111,13 @@ CacheResult<void> CacheConnection::prepare() {
   auto transaction = TRY(Transaction::begin(*db_));
   bool is_new = TRY(read_table_columns(*db_, "device_state")).empty();
   TRY(initialize_schema(*db_));
-  auto states = TRY(db_->first<int64_t>("Failed to read device state", "SELECT count(*) FROM device_state"));
-  bool lost_state = (report_.damaged || report_.replaced) && states == 0;
+  auto has_state = [&]() -> CacheResult<bool> {
+    return TRY(db_->first<int64_t>("Failed to read device state", "SELECT count(*) FROM device_state")) != 0;
+  };
+  bool lost_state = (report_.damaged || report_.replaced) && !TRY(has_state());
   if (begin_state_ && (is_new || lost_state)) TRY(begin_state_(*db_, *keys_));
+  // A first start that was interrupted leaves an empty file. Nothing was lost with it.
+  if (is_new && !report_.unreadable && !TRY(has_state())) report_.replaced = false;
   TRY(write_entry_wraps_bound_marker(*db_));
   TRY(transaction.commit());
   TRY(install_owner_guards(*db_));

@@ -246,6 +246,12 @@ TEST_F(CacheCommands, RestoresACopyWhenTheDatabaseIsAnEmptyFile) {
   });
   remove_database_files(database());
   must(write_file(database(), {}));
+  session([&](auto& page) -> Task<> {
+    EXPECT_EQ(co_await page.call("cache_init_device"), ready) << "no account was ever open: nothing is lost";
+    must(page.keychain.raise_revision_floor(1));
+  });
+  remove_database_files(database());
+  must(write_file(database(), {}));
   session([&](auto& page) -> Task<> { EXPECT_EQ(co_await page.call("cache_init_device"), recovered); });
 }
 
