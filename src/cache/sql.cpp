@@ -164,12 +164,11 @@ void Statement::misread(int column) {
 
 Database::~Database() {
   if (!handle_ || !was_replaced()) return;
-  if (was_deleted()) (void)write_again();
   // Neither SQLite nor the next start may write the journal into the file that is there now.
   sqlite3_db_config(handle_.get(), SQLITE_DBCONFIG_NO_CKPT_ON_CLOSE, 1, nullptr);
   if (has_changed(SQLITE_FCNTL_JOURNAL_POINTER, journal_)) return;  // it belongs to that file
   if (has_moved())
-    (void)batch("PRAGMA wal_checkpoint(TRUNCATE);");  // into the old file
+    (void)write_again();
   else if (auto* journal = open_file(handle_.get(), SQLITE_FCNTL_JOURNAL_POINTER))
     journal->pMethods->xTruncate(journal, 0);
 }
@@ -301,6 +300,9 @@ bool Database::was_deleted() const {
 
 CacheResult<void> Database::write_again() {
   constexpr std::string_view failure = "Failed to write the deleted database again";
+  // Rows that were saved since another program copied the file are restored from there.
+  fs::path target = sqlite3_db_filename(handle_.get(), "main");
+  if (!was_deleted()) target = set_aside_path(target);
   auto complete = batch("PRAGMA wal_checkpoint(TRUNCATE);");
   remember_files();  // it may have written a part before it failed
   if (!complete) return std::unexpected(complete.error().as(failure));
@@ -308,7 +310,7 @@ CacheResult<void> Database::write_again() {
   auto* file = open_file(handle_.get(), SQLITE_FCNTL_FILE_POINTER);
   if (!file || file->pMethods->xRead(file, content.data(), static_cast<int>(content.size()), 0) != SQLITE_OK)
     return refuse(Kind::OperationFailed, std::string(failure));
-  auto written = write_file(sqlite3_db_filename(handle_.get(), "main"), content);
+  auto written = write_file(target, content);
   if (!written) return refuse(Kind::OperationFailed, fmt::format("{}: {}", failure, written.error().reason));
   return {};
 }

@@ -219,8 +219,8 @@ class Database {
   bool was_replaced() const;
   /// Whether another program has deleted the file without changing it: only this object has the data now.
   bool was_deleted() const;
-  /// Writes a deleted file again, for a new connection. Closing this one does so, too, but can't report
-  /// errors.
+  /// Writes a deleted file again, for a new connection, or a replaced one beside the other program's. Closing
+  /// this one does so, too, but can't report errors.
   CacheResult<void> write_again();
 
  private:

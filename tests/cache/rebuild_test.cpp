@@ -381,6 +381,22 @@ TEST(Replaced, DatabaseOfAnotherProgramIsNotChanged) {
   }
 }
 
+TEST(Replaced, RowsSavedSinceTheCopyAreRestored) {
+  SomeDevice device;
+  {
+    auto open = device.open();
+    run(open, "INSERT INTO local_user_state (userId, updatedAt) VALUES ('old', 1)");
+    run(open, "PRAGMA wal_checkpoint(TRUNCATE)");
+    auto copy = beside(device.path, ".copy");
+    fs::copy(device.path, copy);
+    run(open, "INSERT INTO local_user_state (userId, updatedAt) VALUES ('new', 2)");
+    fs::rename(copy, device.path);
+  }
+  auto open = device.open();
+  EXPECT_EQ(ask(open, "SELECT count(*) FROM local_user_state"), 2);
+  EXPECT_THAT(list_set_aside_copies(device.path), IsEmpty());
+}
+
 TEST(Replaced, OlderCopyOfTheSameDatabaseIsNotChanged) {
   constexpr auto add =
       "INSERT INTO local_user_state (userId, updatedAt) SELECT count(*), 1 FROM local_user_state";
