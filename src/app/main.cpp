@@ -15,7 +15,7 @@
 #include "desk/gtk/gtk_desk.h"
 #include "desk/process_limits.h"
 #include "front/assets.h"
-#include "platform/deep_links.h"
+#include "platform/desktop_entry.h"
 #include "platform/single_instance.h"
 #include "rt/threads.h"
 #include "update/run_records.h"
@@ -27,9 +27,13 @@ namespace {
 constexpr Log log_to{"vostel_lib"};
 constexpr int failed_start = 101, lost_display = 1;
 
-void register_links(const desk::ApplicationContext& context) {
+void register_with_desktop(const desk::ApplicationContext& context, const fs::path& data_folder) {
+  auto icon = data_folder / "icon.png";
+  auto image = context.assets.lookup_asset("/icon.png").value_or("");
+  if (auto present = read_file(icon); !present || *present != to_bytes(image))
+    (void)write_file(icon, as_bytes(image));  // without it, the menu shows a general icon
   for (auto& scheme : context.deep_link_schemes)
-    if (auto done = platform::register_link_scheme(context.identifier, scheme); !done)
+    if (auto done = platform::register_program(context.identifier, scheme, icon); !done)
       log_to.warn("[Setup] Failed to register deep-link schemes: {}", done.error().text);
 }
 
@@ -144,7 +148,7 @@ int show(const Start& start, const update::Program& program,
   // The page doesn't need to wait for this.
   boost::asio::post(rt::blocking_pool(), [start] {
     app::prune_old_logs(start.folders.logs, start.log_file);
-    if (!start.automation) register_links(start.context);
+    if (!start.automation) register_with_desktop(start.context, start.folders.data);
   });
   auto end = [&] {
     instance.reset();  // no later start may reach the back end any more

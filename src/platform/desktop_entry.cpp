@@ -1,4 +1,4 @@
-#include "platform/deep_links.h"
+#include "platform/desktop_entry.h"
 
 #include <gio/gdesktopappinfo.h>
 
@@ -6,7 +6,8 @@
 
 namespace vostel::platform {
 
-Result<void> register_link_scheme(const std::string& identifier, const std::string& scheme) {
+Result<void> register_program(const std::string& identifier, const std::string& scheme,
+                              const fs::path& icon) {
   std::error_code error;
   fs::path program = fs::read_symlink("/proc/self/exe", error);
   if (error) return fail(error.message());
@@ -15,9 +16,12 @@ Result<void> register_link_scheme(const std::string& identifier, const std::stri
   fs::create_directories(folder, error);
   fs::path file = folder / (identifier + "." + scheme + ".desktop");
   std::string type = "x-scheme-handler/" + scheme;
-  std::string entry =
-      "[Desktop Entry]\nType=Application\nName=vostel\nNoDisplay=true\nStartupNotify=true\nExec=\"" +
-      program.string() + "\" %u\nMimeType=" + type + ";\n";
+  // TryExec takes the entry out of the menu once the program has been deleted.
+  auto entry = fmt::format(
+      "[Desktop Entry]\nType=Application\nName=vostel\nGenericName=SSH client\nIcon={}\n"
+      "Categories=Network;RemoteAccess;\nStartupNotify=true\nStartupWMClass=vostel\nTryExec={}\n"
+      "Exec=\"{}\" %u\nMimeType={};\n",
+      icon.native(), program.native(), program.native(), type);
   if (auto present = read_file(file); !present || *present != to_bytes(entry))
     TRY(write_file(file, as_bytes(entry), 0644));
 
