@@ -22,6 +22,19 @@ test("pages are visible with the XIM input method", async () => {
   await expect.poll(countColours, { timeout: 40_000, interval: 300 }).toBeGreaterThan(50)
 })
 
+test("Enter says why an address is invalid, also a while after it was typed", async () => {
+  await using app = await App.start()
+  await createVault(app)
+  await app.strike("two words")
+  await app.sees("Jump hosts")
+  await new Promise((resolve) => setTimeout(resolve, 1000)) // until nothing is drawn anymore
+  const picture = () =>
+    execFileSync("import", ["-display", app.display, "-window", "root", "-format", "%#", "info:-"]).toString()
+  const before = picture()
+  await app.strike(keys.enter)
+  await expect.poll(picture, { timeout: 10_000 }).not.toBe(before)
+})
+
 test("editing a host for another window's terminal reconnects that terminal and gives it the focus", async () => {
   await using server = await Sshd.start()
   await using app = await App.start({ size: "1500x900", hasManager: true })

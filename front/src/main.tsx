@@ -8,6 +8,7 @@ import { createRoot } from "react-dom/client"
 
 import { App, loadPages } from "./App"
 import { call, on, thisWindow } from "./backend"
+import { showWhyInvalid } from "./ui/invalidFields"
 import { watchKeyboard } from "./ui/keyboard"
 import { serveScreenReader } from "./ui/screenReader"
 import { applyThemeOutside } from "./ui/theme"
@@ -30,6 +31,7 @@ async function drawAnew(error: unknown) {
 }
 
 watchKeyboard()
+showWhyInvalid()
 serveScreenReader()
 createRoot(document.getElementById("root")!, { onUncaughtError: drawAnew }).render(<App />)
 
