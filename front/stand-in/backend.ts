@@ -54,7 +54,7 @@ function became(sessionId: string, status: TabStatus, metadata?: Partial<TabMeta
 
 /** Runs the few forms of SQL that pages use. */
 function execute({ sql, params }: records.SqlStatement): records.SqlResult {
-  const name = /cache_encrypted_\w+/.exec(sql)![0]
+  const name = /cache_\w+/.exec(sql)![0]
   const rows = tables.get(name) ?? []
   // Besides the account, there is at most one condition, on one column.
   const id = params[params.length - 1]

@@ -21,6 +21,13 @@ const addressIn = (host: FoundHost) => addressOf({ ...host, host: host.hostname 
 const widthOf = (texts: string[]) => texts.reduce((most, { length }) => Math.max(most, length), 3)
 
 const keysIn = ({ keys }: FoundHost) => keys.map(nameOf).join(", ")
+/** Says what a new host of the vault won't be like, or that it isn't quite new. */
+const noteOn = ({ isDeleted, leftOut }: FoundHost) =>
+  plain(
+    [isDeleted && "was deleted", leftOut.length && `without ${leftOut.join(", ")}`]
+      .filter(Boolean)
+      .join(", "),
+  )
 const wayIn = ({ jumpHosts }: FoundHost) => jumpHosts.join(", ")
 
 /** The widths of the columns. */
@@ -36,9 +43,10 @@ export const isOpen = ({ known, elsewhere, newForwards }: FoundHost) =>
   !known || !!elsewhere || newForwards.length > 0
 
 /** Says what an import changes in a host of the vault. */
-function inVault({ name, known, elsewhere, newForwards }: FoundHost) {
+function inVault({ name, known, elsewhere, newForwards, isDeleted }: FoundHost) {
   if (elsewhere) return plain(`replaces ${elsewhere}`)
-  if (newForwards.length) return `adds ${counted(newForwards.length, "port forward")}`
+  if (newForwards.length)
+    return `adds ${counted(newForwards.length, isDeleted ? "deleted port forward" : "port forward")}`
   return known!.name === name ? "already in vault" : `in vault as ${plain(known!.name)}`
 }
 
@@ -84,8 +92,8 @@ export function FoundHosts({ hosts, unticked, taken, toggle }: FoundHostsProps) 
                 {inVault(host)}
               </span>
             ) : (
-              <span className="asks" title={host.leftOut.join(", ")}>
-                {host.leftOut.length > 0 && plain(`without ${host.leftOut.join(", ")}`)}
+              <span className="asks" title={noteOn(host)}>
+                {noteOn(host)}
               </span>
             )}
           </>

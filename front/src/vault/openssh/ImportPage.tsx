@@ -10,7 +10,7 @@ import { useKeys } from "../keys/store"
 import { FoundHosts, columnsOf, isOpen } from "./FoundHosts"
 import { FoundKeys } from "./FoundKeys"
 import { LeftOut } from "./LeftOut"
-import { type FoundKey, type Scan, planOf, toggled, untickedIn } from "./plan"
+import { type FoundKey, type Scan, keysFor, planOf, toggled, untickedIn } from "./plan"
 import { importHosts } from "./importHosts"
 import { closeImport, scan, usualPath } from "./openImport"
 import "./ImportPage.css"
@@ -36,12 +36,13 @@ export function ImportPage() {
   const { run, sends, error } = useAction()
 
   const { hosts } = useHosts()
-  const { keys } = useKeys()
-  const plan = useMemo(() => planOf(found.scan, hosts.values(), keys.values()), [found, hosts, keys])
+  const { keys: stored } = useKeys()
+  const plan = useMemo(() => planOf(found.scan, hosts.values(), stored.values()), [found, hosts, stored])
   const columns = useMemo(() => columnsOf(plan.hosts), [plan])
+  const keys = keysFor(plan, unticked)
   const wanted = {
     hosts: plan.hosts.filter((host) => isOpen(host) && !unticked.has(host.name)),
-    keys: plan.keys.filter((key) => !isNew(key) || !unticked.has(key.path)),
+    keys: keys.filter((key) => !isNew(key) || !unticked.has(key.path)),
   }
   const toggle = (key: string) => setUnticked(toggled(unticked, plan.hosts, key))
 
@@ -49,7 +50,7 @@ export function ImportPage() {
     setFound(unread)
     setTaken(none)
     const next = await scan(path)
-    setUnticked(untickedIn(planOf(next, hosts.values(), keys.values()).hosts))
+    setUnticked(untickedIn(planOf(next, hosts.values(), stored.values()).hosts))
     setFound({ path, scan: next })
   }
   useEffect(() => void run(read), [])
@@ -102,7 +103,7 @@ export function ImportPage() {
       </div>
       <aside>
         <FoundKeys
-          keys={plan.keys}
+          keys={keys}
           unticked={unticked}
           toggle={toggle}
           passphrases={passphrases}

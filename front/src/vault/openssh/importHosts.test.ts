@@ -8,7 +8,7 @@ import { deleteHosts } from "../hosts/saveHosts"
 import { type Host, loadHosts, useHosts } from "../hosts/store"
 import { deleteKey, loadKeys, useKeys } from "../keys/store"
 import { scan, usualPath } from "./openImport"
-import { planOf, toggled, untickedIn } from "./plan"
+import { keysFor, planOf, toggled, untickedIn } from "./plan"
 import { importHosts } from "./importHosts"
 
 test("a repeated import adds nothing twice, and adds a key whose passphrase was wrong before", async () => {
@@ -216,4 +216,42 @@ test("a host takes over a changed address, new port forwards and a new key in th
   expect(others).toEqual([])
   expect(host).toMatchObject({ id, host: "new" })
   expect(host!.portForwards!.map(({ localPort }) => localPort)).toEqual([9001, 8002, 8003])
+})
+
+test("a repeated import doesn’t select what the user has deleted since, nor hosts behind it, unless that’s all", async () => {
+  await loadHosts("me")
+  await loadKeys("me")
+  await deleteHosts([...useHosts.getState().hosts.keys()])
+  for (const id of useKeys.getState().keys.keys()) await deleteKey(id)
+  const forwards = [8001, 8002].map((localPort) => {
+    return { id: `port-${localPort}`, localPort, targetHost: "wiki", targetPort: 80 }
+  })
+  const configuration = async (...added: ScannedHost[]) => {
+    const found = await scan(usualPath)
+    const all = found.hosts.filter(({ name }) => ["bastion", "build", "git", "legacy-erp"].includes(name))
+    const hosts = all.map((host) => (host.name === "git" ? { ...host, portForwards: forwards } : host))
+    const { keys } = useKeys.getState()
+    return planOf(
+      { ...found, hosts: [...hosts, ...added] },
+      useHosts.getState().hosts.values(),
+      keys.values(),
+    )
+  }
+  const idOf = (name: string) =>
+    [...useHosts.getState().hosts.values()].find((host) => host.name === name)!.id
+
+  const first = await configuration()
+  expect(untickedIn(first.hosts)).toEqual(new Set())
+  await importHosts(first, { hosts: first.hosts, keys: [] }, {})
+  await deleteHosts([idOf("bastion"), idOf("legacy-erp")])
+  await saveForwards(idOf("git"), [forwards[0]!])
+
+  const again = await configuration(scanned("new me@new"), scanned("inside me@inside via bastion"))
+  const unticked = untickedIn(again.hosts)
+  expect([...unticked].sort()).toEqual(["bastion", "build", "git", "inside", "legacy-erp"])
+  expect(keysFor(again, unticked).map(({ name }) => name)).not.toContain("id_rsa_old")
+  expect(toggled(unticked, again.hosts, "inside")).toEqual(new Set(["build", "git", "legacy-erp"]))
+
+  await deleteHosts([...useHosts.getState().hosts.keys()])
+  expect(untickedIn((await configuration()).hosts)).toEqual(new Set())
 })

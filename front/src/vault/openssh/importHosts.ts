@@ -4,6 +4,7 @@ import { type HostDraft, draftOf, saveHosts } from "../hosts/saveHosts"
 import { type SignIn, signInWithKey } from "../hosts/signIn"
 import { useHosts } from "../hosts/store"
 import { changeKey, keepKey, keysOf, useKeys } from "../keys/store"
+import { noteImport } from "./earlierImports"
 import type { FoundHost, FoundKey, Plan } from "./plan"
 
 /** Adds the key in a file to the vault, unless it's already there, and its new certificate. Returns the key's id in the
@@ -70,5 +71,10 @@ export async function importHosts(
     if (host.known && host.needsKeys && host.keys.some((path) => keys.has(path)))
       drafts.set(host.known.id, { ...(drafts.get(host.known.id) ?? draftOf(host.known)), ...signIn(host) })
   await saveHosts(drafts, userId)
+  await noteImport(
+    userId,
+    plan.path,
+    plan.hosts.filter(({ name, known }) => known || drafts.has(ids.get(name)!)),
+  )
   return errors
 }

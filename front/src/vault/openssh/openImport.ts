@@ -2,7 +2,9 @@ import { create } from "zustand"
 
 import { type ScannedKey, call } from "../../backend"
 import { goHome } from "../home"
+import { useHosts } from "../hosts/store"
 import { openPanel, useHostsView } from "../hosts/view"
+import { earlierImports } from "./earlierImports"
 import type { Scan } from "./plan"
 
 export const usualPath = "~/.ssh/config"
@@ -22,7 +24,8 @@ export function closeImport() {
   useImport.setState({ isShown: false })
 }
 
-/** Reads a configuration, and the certificates beside its keys. The path may begin with "~/". */
+/** Reads a configuration, the certificates beside its keys, and what was imported from it before. The path may begin with
+ *  "~/". */
 export async function scan(path: string): Promise<Scan> {
   const whole = path.trim().startsWith("~/")
     ? `${await call("local_get_home_dir")}${path.trim().slice(1)}`
@@ -32,5 +35,9 @@ export async function scan(path: string): Promise<Scan> {
     const beside = call("ssh_check_companion_certificate", { keyFilePath: key.path })
     return { ...key, certificate: await beside.catch(() => null) }
   }
-  return { ...found, keys: await Promise.all(found.keys.map(withCertificate)) }
+  const [keys, imported] = await Promise.all([
+    Promise.all(found.keys.map(withCertificate)),
+    earlierImports(useHosts.getState().userId, found.path),
+  ])
+  return { ...found, keys, imported }
 }

@@ -14,10 +14,12 @@ import { userOn } from "../hosts/signIn"
 import { type Host, endpointOf } from "../hosts/store"
 import { group } from "../hosts/tree"
 import { keysOf, missingFrom } from "../keys/store"
+import { forwardOf } from "./earlierImports"
 
-/** A configuration with the certificates that `ssh` would use with its keys. */
+/** A configuration with the certificates that `ssh` would use with its keys, and what was imported from it before. */
 export interface Scan extends ConfigScan {
   keys: (ScannedKey & { certificate?: CompanionCertificate | null })[]
+  imported?: readonly string[]
 }
 
 /** A host of the configuration. */
@@ -28,6 +30,8 @@ export interface FoundHost extends ScannedHost {
   elsewhere: string
   /** The port forwards that the vault doesn't have. */
   newForwards: ForwardSpec[]
+  /** Whether the user has deleted what an import would add: the host, or these port forwards. */
+  isDeleted: boolean
   /** The paths of the keys that it may sign in with, in the order in which `ssh` tries them. */
   keys: string[]
   /** Whether some of these keys aren't set for the host in the vault, or not anymore. */
@@ -44,6 +48,7 @@ export interface FoundKey extends ScannedKey {
 
 /** What can be imported from a configuration into the current vault. */
 export interface Plan {
+  path: string
   hosts: FoundHost[]
   /** Only the keys that a host still needs, and those with a new certificate. */
   keys: FoundKey[]
@@ -97,6 +102,9 @@ export function planOf(scan: Scan, hosts: Iterable<Host>, keys: Iterable<EntrySu
     const { fingerprint } = files.get(path)!
     return fingerprint ? entries.find((key) => key.fingerprint === fingerprint) : undefined
   }
+  const imported = new Set(scan.imported)
+  // Who has deleted all of them begins anew.
+  const beginsAnew = scan.hosts.every(({ name }) => imported.has(name) && !known.has(name))
   const found = scan.hosts.map((host): FoundHost => {
     const same = known.get(host.name)
     const keys = host.keyPaths.filter((path) => files.has(path))
@@ -106,20 +114,28 @@ export function planOf(scan: Scan, hosts: Iterable<Host>, keys: Iterable<EntrySu
     const lacksOne =
       keys.some((path) => own.some((key) => key === storedAs(path) || key.label === nameOf(path))) &&
       keys.some((path) => files.get(path)!.fingerprint && !storedAs(path))
+    // One whose local port was changed in the vault still has its id.
+    const missing = host.portForwards.filter(
+      ({ id, localPort }) =>
+        !same?.portForwards?.some((forward) => forward.id === id || forward.localPort === localPort),
+    )
+    const added = missing.filter((forward) => !same || !imported.has(forwardOf(host.name, forward)))
+    const leads = same ? elsewhere(host, same) : ""
+    const isDeleted = same
+      ? !leads && !added.length && missing.length > 0
+      : !beginsAnew && imported.has(host.name)
     return {
       ...host,
       known: same,
-      elsewhere: same ? elsewhere(host, same) : "",
-      // One whose local port was changed in the vault still has its id.
-      newForwards: host.portForwards.filter(
-        ({ id, localPort }) =>
-          !same?.portForwards?.some((forward) => forward.id === id || forward.localPort === localPort),
-      ),
+      elsewhere: leads,
+      newForwards: isDeleted ? missing : added,
+      isDeleted,
       keys,
       needsKeys: !same || missingFrom(same) === "key" || lacksOne,
     }
   })
   return {
+    path: scan.path,
     hosts: found,
     keys: [...files.values()].flatMap(({ certificate, ...key }) => {
       const { path } = key
@@ -139,15 +155,15 @@ export function planOf(scan: Scan, hosts: Iterable<Host>, keys: Iterable<EntrySu
   }
 }
 
-/** Selects or deselects a host by its name, or a key by its path. Selecting a host also selects its jump hosts, and
+/** Selects or deselects hosts by their names, or a key by its path. Selecting a host also selects its jump hosts, and
  *  deselecting a jump host deselects the hosts behind it, unless the vault has the jump host. */
 export function toggled(
   unticked: ReadonlySet<string>,
   hosts: FoundHost[],
-  name: string,
+  ...names: string[]
 ): ReadonlySet<string> {
-  const ticks = unticked.has(name)
-  const touched = new Set([name])
+  const ticks = names.some((name) => unticked.has(name))
+  const touched = new Set(names)
   const inVault = new Set(hosts.filter(({ known }) => known).map(({ name }) => name))
   const follows = ticks
     ? ({ name }: FoundHost) =>
@@ -162,6 +178,15 @@ export function toggled(
     : new Set([...unticked, ...touched])
 }
 
-/** The names of the hosts that aren't selected at first: those that lead elsewhere in the vault. */
-export const untickedIn = (hosts: FoundHost[]): ReadonlySet<string> =>
-  new Set(hosts.filter(({ elsewhere }) => elsewhere).map(({ name }) => name))
+/** The names of the hosts that aren't selected at first: those that lead elsewhere in the vault, and those that the user
+ *  has deleted, with the hosts behind them. */
+export function untickedIn(hosts: FoundHost[]): ReadonlySet<string> {
+  const names = hosts.flatMap(({ name, elsewhere, isDeleted }) => (elsewhere || isDeleted ? name : []))
+  return toggled(new Set(), hosts, ...names)
+}
+
+/** The keys that selected hosts need, or hosts of the vault. */
+export function keysFor({ hosts, keys }: Plan, unticked: ReadonlySet<string>): FoundKey[] {
+  const users = new Set(hosts.flatMap(({ name, known }) => (known || !unticked.has(name) ? name : [])))
+  return keys.filter(({ hosts, certificate }) => !!certificate || hosts.some((name) => users.has(name)))
+}
