@@ -17,10 +17,12 @@ namespace {
 constexpr size_t max_hosts = 10'000;
 /// Limits chains of jump hosts: with tokens, each jump host can name a new one, without end.
 constexpr int max_jumps = 10;
+constexpr size_t max_known_hosts = 16 << 20;
 
-/// The keywords that a host of the vault has fields for.
+/// The keywords that decide where a host of the vault leads, how it signs in, and what it forwards.
 constexpr std::string_view taken_over[] = {
-    "hostname", "user", "port", "identityfile", "proxyjump", "proxycommand", "localforward",
+    "hostname",  "user",         "port",         "identityfile",
+    "proxyjump", "proxycommand", "localforward", "canonicalizehostname",
 };
 
 /// Keywords for what vostel does in its own way for all hosts: asking, signing in, trusting host keys,
@@ -28,6 +30,10 @@ constexpr std::string_view taken_over[] = {
 constexpr std::string_view meaningless_here[] = {
     "addkeystoagent",
     "batchmode",
+    "canonicaldomains",
+    "canonicalizefallbacklocal",
+    "canonicalizemaxdots",
+    "canonicalizepermittedcnames",
     "checkhostip",
     "compression",
     "connectionattempts",
@@ -135,10 +141,33 @@ std::optional<std::string> read_forwarding_command(const std::vector<std::string
   return user.empty() || gate.contains('@') ? gate : user + "@" + gate;
 }
 
+/// Returns the name with a domain that `ssh` looks for first, if the configuration makes it do that.
+std::optional<std::string> canonical_name(const ScannedHost& host, const ResolvedHost& resolved) {
+  auto* line = resolved.first("canonicalizehostname");
+  auto* domains = resolved.first("canonicaldomains");
+  if (!line || is_off(line) || !domains) return {};
+  if (!host.jumpHosts.empty() && normalized(line->words[0]) != "always") return {};
+  auto* limit = resolved.first("canonicalizemaxdots");
+  auto max_dots = limit ? parse_port(limit->words[0]).value_or(0) : 1;
+  if (host.hostname.contains(':') || std::ranges::count(host.hostname, '.') > max_dots) return {};
+  return host.hostname + "." + domains->words[0];
+}
+
+/// Says what happens without the host keys that `ssh` knows.
+std::optional<std::string> about_host_keys(const fs::path& home, const fs::path& system) {
+  std::string keys;
+  for (auto& file : {home / ".ssh/known_hosts", system / "ssh_known_hosts"})
+    if (auto content = read_file(file, max_known_hosts)) keys += as_text(*content);
+  if (keys.empty()) return {};
+  return fmt::format("Known host keys: vostel asks about the key of each host when it first connects{}.",
+                     keys.contains("@revoked") ? ", also if that key is revoked" : "");
+}
+
 class Scan {
  public:
-  Scan(const ConfigLines& config, const fs::path& home, const std::string& local_user)
-      : config_(config), home_(home), local_user_(local_user) {}
+  Scan(const ConfigLines& config, const ConfigLines& system, const fs::path& home,
+       const std::string& local_user)
+      : config_(config), system_(system), home_(home), local_user_(local_user) {}
 
   void run(ConfigScan& result) {
     find_names(config_, result);
@@ -153,6 +182,11 @@ class Scan {
       if (!applied_.contains(line)) result.patterns.push_back(line->text);
     if (names_.size() == max_hosts)
       result.warnings.push_back(fmt::format("Only the first {} hosts are shown.", max_hosts));
+    if (!canonicalized_.empty()) result.warnings.push_back(canonicalized_);
+    if (!system_settings_.empty())
+      result.warnings.push_back(
+          fmt::format("Settings in /etc/ssh/ssh_config, which \"ssh\" also uses for these hosts: {}.",
+                      fmt::join(system_settings_, ", ")));
     skip_unreachable(result);
     list_keys(result);
   }
@@ -201,6 +235,18 @@ class Scan {
       host.keyPaths = resolved.first("identityfile")
                           ? identity_files(resolved, destination.host, home_, local_user_)
                           : default_keys_;
+
+    if (auto full = canonical_name(host, resolved)) {
+      host.leftOut.push_back("CanonicalizeHostname");
+      if (canonicalized_.empty())
+        canonicalized_ = fmt::format(
+            "CanonicalizeHostname: \"ssh {}\" may connect to {}, with the settings for that name.", name,
+            *full);
+    }
+    ResolvedHost in_system(system_, destination, local_user_);
+    for (auto keyword : taken_over)
+      if (auto* line = resolved.first(keyword) ? nullptr : in_system.first(keyword))
+        system_settings_.insert(line->name);
 
     std::set<std::string_view> seen;
     std::set<uint16_t> ports;
@@ -291,6 +337,7 @@ class Scan {
 
   const ConfigLines& config_;
   const ConfigBlocks blocks_{config_};
+  const ConfigBlocks system_;
   const fs::path& home_;
   const std::string& local_user_;
   const std::vector<std::string> default_keys_ = default_identity_files(home_);
@@ -298,14 +345,21 @@ class Scan {
   std::deque<Named> waiting_;
   std::vector<const ConfigLine*> patterns_;  ///< the Host lines with patterns
   std::set<const ConfigLine*> applied_;      ///< the Host and Match lines that apply to at least one host
+  std::set<std::string> system_settings_;  ///< what the hosts would also get from the system's configuration
+  std::string canonicalized_;              ///< the warning about hosts whose names `ssh` completes
 };
 
 }  // namespace
 
-Result<ConfigScan> scan_config(const fs::path& file, const fs::path& home, const std::string& local_user) {
+Result<ConfigScan> scan_config(const fs::path& file, const fs::path& home, const std::string& local_user,
+                               const fs::path& system) {
   auto config = TRY(read_config(file, home));
+  ConfigLines system_lines;
+  if (file == home / ".ssh/config")  // with another one, `ssh -F` doesn't read the system's
+    if (auto read = read_config(system / "ssh_config", home)) system_lines = std::move(read->lines);
   ConfigScan result{.path = valid_text(file.string()), .warnings = std::move(config.warnings)};
-  Scan(config.lines, home, local_user).run(result);
+  Scan(config.lines, system_lines, home, local_user).run(result);
+  if (auto lost = about_host_keys(home, system)) result.warnings.push_back(std::move(*lost));
   return result;
 }
 

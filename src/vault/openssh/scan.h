@@ -54,8 +54,10 @@ BOOST_DESCRIBE_STRUCT(ConfigScan, (), (path, hosts, keys, patterns, matches, ski
 
 /// Finds the hosts of a configuration. Each gets the settings that `ssh -F FILE -G NAME` prints for it, but
 /// no program is run: a block that depends on one doesn't apply. Jump hosts without a Host line are included.
-/// `local_user` is the user name where the configuration names none.
-Result<ConfigScan> scan_config(const fs::path& file, const fs::path& home, const std::string& local_user);
+/// `local_user` is the user name where the configuration names none. Of what `ssh` also reads, in the folder
+/// `system` too, only warnings are made.
+Result<ConfigScan> scan_config(const fs::path& file, const fs::path& home, const std::string& local_user,
+                               const fs::path& system = "/etc/ssh");
 
 /// The name of the current user from the environment; empty if it isn't set.
 std::string local_user_name();

@@ -20,7 +20,7 @@ using testing::IsEmpty;
 class Scans : public testing::Test, protected ConfigFolder {
  protected:
   ConfigScan scan(std::string_view text) {
-    return must(scan_config(write(".ssh/config", text), home.path(), "me"));
+    return must(scan_config(write(".ssh/config", text), home.path(), "me", home / "etc"));
   }
 };
 
@@ -195,6 +195,26 @@ TEST_F(Scans, ReportWhatIsNotImported) {
             "section was skipped.\n"
             "Match version x: vostel does not support this condition, so this section was skipped.\n");
   EXPECT_THAT(found.warnings, ElementsAre(HasSubstr("config, line 24, could not be read: User \"open")));
+}
+
+TEST_F(Scans, WarnAboutWhatOnlySshReadsForTheseHosts) {
+  write("etc/ssh_config", "Host web*\n ProxyJump gate\n User other\n SendEnv LANG\nHost db\n Port 5\n");
+  EXPECT_THAT(scan("Host db\n Port 6\n").warnings, IsEmpty());
+
+  write(".ssh/known_hosts", "@revoked web ssh-ed25519 AAAA\n");
+  auto found = scan(
+      "CanonicalizeHostname yes\nCanonicalDomains corp.example\n"
+      "Host web a.b.example\n User u\nHost behind\n ProxyJump web\n");
+  EXPECT_THAT(
+      found.warnings,
+      ElementsAre("CanonicalizeHostname: \"ssh web\" may connect to web.corp.example, with the settings "
+                  "for that name.",
+                  "Settings in /etc/ssh/ssh_config, which \"ssh\" also uses for these hosts: ProxyJump.",
+                  "Known host keys: vostel asks about the key of each host when it first connects, "
+                  "also if that key is revoked."));
+  std::vector<size_t> left_out;
+  for (auto& host : found.hosts) left_out.push_back(host.leftOut.size());
+  EXPECT_THAT(left_out, ElementsAre(1, 0, 0));
 }
 
 TEST_F(Scans, ReportTheStateOfKeyFiles) {
