@@ -1,5 +1,5 @@
 import { call } from "../../backend"
-import { Choice, Field, Notes, notYetInvalid } from "../../ui/Form"
+import { Choice, Field, NameOf, Notes, notYetInvalid } from "../../ui/Form"
 import { Panel } from "../../ui/Panel"
 import { useDraft } from "../../ui/useDraft"
 import { StoredPassword } from "../StoredPassword"
@@ -30,6 +30,7 @@ export function IdentityEditor({ id, close }: { id: string | null; close: () => 
       main={{ label: "Save", act: save }}
       danger={identity && { label: "Delete", act: () => removeIdentity(identity, close) }}
     >
+      {identity && <NameOf aside value={draft.label} change={(label) => set({ label })} />}
       <Field label="User">
         <input
           ref={(field) => field?.setCustomValidity(draft.username.trim() ? "" : "Enter a user name.")}
@@ -54,13 +55,15 @@ export function IdentityEditor({ id, close }: { id: string | null; close: () => 
       {draft.sshKeyId && !keys.has(draft.sshKeyId) && (
         <p role="alert">Its key isn’t in the vault. Choose another one.</p>
       )}
-      <Field label="Name">
-        <input
-          placeholder={draft.username}
-          value={draft.label}
-          onChange={(event) => set({ label: event.target.value })}
-        />
-      </Field>
+      {!identity && (
+        <Field label="Name">
+          <input
+            placeholder={draft.username}
+            value={draft.label}
+            onChange={(event) => set({ label: event.target.value })}
+          />
+        </Field>
+      )}
       <Notes value={draft.notes ?? ""} change={(notes) => set({ notes })} />
       {error && <p role="alert">{error}</p>}
     </Panel>
