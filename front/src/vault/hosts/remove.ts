@@ -1,6 +1,7 @@
 import { ask } from "../../ui/questions"
 import { counted, firstOf } from "../../ui/text"
 import { useWorkspace } from "../../workspace/workspace"
+import { distinctName } from "./distinctName"
 import { deleteFolder } from "./folders"
 import { addressOf } from "./search"
 import { deleteHosts } from "./saveHosts"
@@ -9,7 +10,7 @@ import { hostsPanel } from "./view"
 
 export const hostsThat = (test: (host: Host) => boolean) =>
   [...useHosts.getState().hosts.values()].filter(test)
-export const namesOf = (hosts: Host[]) => firstOf(hosts.map(({ name }) => name))
+export const namesOf = (hosts: Host[]) => firstOf(hosts.map(({ id, name }) => distinctName(id) ?? name))
 
 /** Closes the panel of a deleted host or folder. */
 const close = (id: string) => {
