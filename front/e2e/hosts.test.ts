@@ -121,6 +121,15 @@ test("after Delete, the next host is selected, and F2 with a name and Enter twic
   expect(await app.run("return Object.keys((await __VOSTEL__.invoke('session_get_state')).tabs)")).toEqual([])
 })
 
+test("Ctrl with arrow keys and Space selects hosts that aren't next to each other", async () => {
+  await using app = await App.start()
+  await createHosts(app)
+  const down = [keys.control, keys.down]
+  await app.strike("one", keys.escape, down, down, [keys.control, " "], keys.remove)
+  await app.sees("Delete 2 hosts?")
+  await app.sees("one, two.")
+})
+
 test("what is typed just before a click on another field or button is complete", async () => {
   await using app = await App.start()
   await createVault(app)

@@ -196,7 +196,7 @@ export function List<Row>(props: ListProps<Row>) {
 
   const onKeyDown = (event: KeyboardEvent) => {
     const step = steps[event.key] ?? (head ? undefined : ends[event.key])
-    if (!step || (event.ctrlKey && !all) || event.altKey || !rows.length) return
+    if (!step || event.altKey || !rows.length) return
     event.preventDefault()
     choose(rows[Math.min(Math.max(active + step, 0), rows.length - 1)]!, event)
   }

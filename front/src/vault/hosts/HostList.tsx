@@ -73,7 +73,8 @@ export function HostList({
   const row = useCursor(cursor, rows, keyOf, parentOf) ?? (query ? rows[0] : lastUsed(rows))
   const at = row ? keyOf(row) : null
   const selection = useSelection(rows, at)
-  const several = together && selection.all.size > 1 ? selection.all : undefined
+  const isOnlyRow = selection.all.size === 1 && selection.all.has(at!)
+  const several = together && selection.all.size && !isOnlyRow ? selection.all : undefined
   const knowsSystems = useMemo(() => [...hosts.values()].some(({ os }) => os), [hosts])
   useEveryMinute()
 
@@ -195,8 +196,9 @@ function useRows(query: string): Row[] {
 /** Manages which rows are selected. `at` is the key of the row with the cursor. */
 function useSelection(rows: readonly Row[], at: string | null) {
   const [last, setLast] = useState(noChoice)
-  // If something else has moved the cursor, only its row is selected.
-  const choice = last.at === at ? last : at === null ? noChoice : only(at)
+  // If something else has moved the cursor, or the selected rows are gone, only the cursor's row is selected.
+  const isThere = !last.all.size || rows.some((row) => last.all.has(keyOf(row)))
+  const choice = last.at === at && isThere ? last : at === null ? noChoice : only(at)
   return {
     all: choice.all,
     press(key: string, event: MouseEvent | KeyboardEvent) {
