@@ -14,7 +14,7 @@ import { useKeys } from "../keys/store"
 import { parseAddress } from "./address"
 import { addressOf, foundLines, linesAt, marked } from "./search"
 import { useHosts } from "./store"
-import { type Line, idOf, pathOf, treeLines } from "./tree"
+import { type Line, idOf, parentOf, pathNameOf, pathOf, treeLines } from "./tree"
 import { type ListView, toggleFolder, useClosedFolders } from "./view"
 import "./Hosts.css"
 
@@ -22,12 +22,8 @@ import "./Hosts.css"
 type Row = Line | { kind: "new"; address: string }
 
 const keyOf = (row: Row) => (row.kind === "new" ? "new" : idOf(row))
-/** The folder that a row is in. */
-const parentOf = (row: Row | undefined) => {
-  if (row?.kind === "folder") return row.folder.parentId
-  return row?.kind === "host" ? row.host.folderId : null
-}
-/** The same; for a folder, its own id. */
+const folderOf = (row: Row | undefined) => (row && row.kind !== "new" ? parentOf(row) : null)
+/** The folder that a row is in; for a folder, its own id. */
 const groupOf = (row: Row) => {
   if (row.kind === "folder") return row.folder.id
   return row.kind === "host" && row.depth ? row.host.folderId : null
@@ -70,7 +66,7 @@ export function HostList({
   const first = useRef<string>(undefined)
   if (!query && !loading) first.current ??= rows[0] && keyOf(lastUsed(rows)!)
   const cursor = chosen || (query ? undefined : first.current)
-  const row = useCursor(cursor, rows, keyOf, parentOf) ?? (query ? rows[0] : lastUsed(rows))
+  const row = useCursor(cursor, rows, keyOf, folderOf) ?? (query ? rows[0] : lastUsed(rows))
   const at = row ? keyOf(row) : null
   const selection = useSelection(rows, at)
   const isOnlyRow = selection.all.size === 1 && selection.all.has(at!)
@@ -103,7 +99,7 @@ export function HostList({
   const fold = (open: boolean) => row?.kind === "folder" && toggleFolder(row.folder.id, open)
   /** Shows all hosts again, and stays on the row that was found. */
   const endSearch = () => {
-    for (const { id } of pathOf(parentOf(row), folders)) toggleFolder(id, true) // the row may be in a closed folder
+    for (const { id } of pathOf(folderOf(row), folders)) toggleFolder(id, true) // the row may be in a closed folder
     change({ query: "", chosen: at ?? "" })
   }
   /** Whether Delete still has text to delete. Holding it down until the end doesn't go on with the host. */
@@ -245,6 +241,7 @@ function Cells({ row, query, connection }: CellsProps) {
       </span>
     )
   const indent = { paddingLeft: row.depth * 16 }
+  const around = query && plain(pathNameOf(parentOf(row), folders))
   if (row.kind === "folder")
     return (
       <>
@@ -252,12 +249,12 @@ function Cells({ row, query, connection }: CellsProps) {
           <i>{!query && (row.open ? "▾" : "▸")}</i>
           <Marked text={row.folder.name} query={query} />
         </b>
-        <small>{query && "folder"}</small>
+        <small title={around}>{query && (around || "folder")}</small>
         <code />
         <time className="at-end">{counted(row.count, "host")}</time>
       </>
     )
-  const { name, folderId, lastUsedAt, os } = row.host
+  const { name, lastUsedAt, os } = row.host
   return (
     <>
       <span style={indent}>
@@ -267,7 +264,7 @@ function Cells({ row, query, connection }: CellsProps) {
         <Marked text={name} query={query} />
       </span>
       {query ? (
-        <small>{plain(folders.get(folderId ?? "")?.name ?? "")}</small>
+        <small title={around}>{around}</small>
       ) : (
         <small title={plain(os?.prettyName ?? "")}>{plain(os?.id ?? "")}</small>
       )}

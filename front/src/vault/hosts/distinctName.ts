@@ -1,7 +1,7 @@
 import { changeTab, useWorkspace } from "../../workspace/workspace"
 import { addressOf } from "./search"
 import { type Host, useHosts } from "./store"
-import { group, pathOf } from "./tree"
+import { group, pathNameOf } from "./tree"
 
 /** The hosts with each name, by the map of all hosts, which is a new one after each change. Lists name thousands. */
 const byNames = new WeakMap<ReadonlyMap<string, Host>, ReadonlyMap<string, Host[]>>()
@@ -22,9 +22,8 @@ export function distinctName(id: string | null, { hosts, folders } = useHosts.ge
   if (!host) return undefined
   const others = hostsNamed(host.name, hosts).filter((other) => other !== host)
   if (!others.length) return host.name
-  const namesOf = ({ folderId }: Host) => pathOf(folderId, folders).map(({ name }) => name)
-  const folderOf = (host: Host) => namesOf(host)[0]
-  const wholePathOf = (host: Host) => namesOf(host).reverse().join("/")
+  const folderOf = ({ folderId }: Host) => folders.get(folderId ?? "")?.name
+  const wholePathOf = ({ folderId }: Host) => pathNameOf(folderId, folders)
   const isClear = (part: typeof folderOf) => part(host) && !others.some((other) => part(other) === part(host))
   const part = [folderOf, wholePathOf].find(isClear) ?? addressOf
   return `${host.name} (${part(host)})`

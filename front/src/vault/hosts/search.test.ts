@@ -80,3 +80,15 @@ test("the words of a search are marked where they match", () => {
   expect(marked("MariaDB (test)", "db (")).toEqual(["Maria", "DB", " ", "(", "test)"])
   expect(marked("mail İstanbul", "istanbul")).toEqual(["mail ", "İstanbul", ""])
 })
+
+test("a host is found by the names of all folders around it, before hosts with these words in their addresses", () => {
+  const folders = new Map(
+    ["Bolt 2", "Bolt 3", "Production"].map((id): [string, Folder] => [
+      id,
+      { id, name: id, parentId: id === "Production" ? "Bolt 2" : null, createdAt: 0 },
+    ]),
+  )
+  const wanted = host("mail", "10.0.0.1", "root", "Production")
+  const lines = treeLines([host("mail", "10.2.0.1", "root", "Bolt 3"), wanted], folders, new Set())
+  expect(foundLines(lines, folders, "mail bolt 2")[0]).toMatchObject({ host: wanted })
+})

@@ -2,7 +2,7 @@ import { byName, folded, plain } from "../../ui/text"
 import { parseAddress } from "./address"
 import { type SignIn, userOn } from "./signIn"
 import type { Folder, Host } from "./store"
-import { type Line, nameOf } from "./tree"
+import { type Line, nameOf, parentOf, pathNameOf } from "./tree"
 
 const wordsOf = (query: string) => folded(query).split(/\s+/).filter(Boolean)
 
@@ -24,22 +24,25 @@ function distance(word: string, texts: string[]): number {
   return found < 0 ? Infinity : found * 2 + Number(!folded(texts[found]!).startsWith(word))
 }
 
-/** The distance of a word that only the folder's name has: more than that of any text of the host itself. */
-const inFolderOnly = 100
+/** The distance of a folder that the query names: more than that of any text of the line itself. */
+const toFolder = 100
 
-/** Returns the lines that match every word of the query, the best matches first. A host also matches the name of its
- *  folder, if another word matches the host itself. */
+/** Returns the lines that match every word of the query, the best matches first. A line also matches the names of the
+ *  folders that it's in, if another word matches the line itself. */
 export function foundLines(lines: Line[], folders: ReadonlyMap<string, Folder>, query: string): Line[] {
   const words = wordsOf(query)
   const found = lines.flatMap((line) => {
     const texts = textsOf(line)
-    const around = line.kind === "host" ? folded(folders.get(line.host.folderId ?? "")?.name ?? "") : ""
     const own = words.map((word) => distance(word, texts))
     if (!own.some((far) => far < Infinity)) return []
-    const all = own.map((far, index) =>
-      far === Infinity && around.includes(words[index]!) ? inFolderOnly : far,
+    const around = folded(pathNameOf(parentOf(line), folders))
+    const isAround = words.map((word) => around.includes(word))
+    // Then a number in the folder's name doesn't count as one in an address, which hosts of other folders have, too.
+    const namesFolder = own.some((far, index) => far === Infinity && isAround[index])
+    const far = own.reduce(
+      (sum, far, index) => sum + (namesFolder && isAround[index] ? 0 : far),
+      namesFolder ? toFolder : 0,
     )
-    const far = all.reduce((sum, far) => sum + far, 0)
     return far < Infinity ? { line: { ...line, depth: 0 }, far, name: nameOf(line) } : []
   })
   const isFolder = ({ line }: (typeof found)[number]) => Number(line.kind === "folder")

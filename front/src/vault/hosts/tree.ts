@@ -9,6 +9,9 @@ export type Line =
 export const idOf = (line: Line) => (line.kind === "host" ? line.host.id : line.folder.id)
 export const nameOf = (line: Line) => (line.kind === "host" ? line.host.name : line.folder.name)
 
+/** The id of the folder that a line is in. */
+export const parentOf = (line: Line) => (line.kind === "host" ? line.host.folderId : line.folder.parentId)
+
 /** Hosts by their ids, in the order of their names. */
 export const inOrder = (hosts: Iterable<Host>): ReadonlyMap<string, Host> =>
   new Map([...hosts].sort((a, b) => byName(a.name, b.name)).map((host) => [host.id, host]))
@@ -49,6 +52,13 @@ export function pathOf(id: string | null | undefined, folders: ReadonlyMap<strin
   for (let at = folders.get(id ?? ""); at && !path.has(at); at = folders.get(at.parentId ?? "")) path.add(at)
   return [...path]
 }
+
+/** "Customers/Acme/Production", for the folder inside the others. */
+export const pathNameOf = (id: string | null | undefined, folders: ReadonlyMap<string, Folder>) =>
+  pathOf(id, folders)
+    .map(({ name }) => name)
+    .reverse()
+    .join("/")
 
 /** Whether a folder is inside another one, at any depth. */
 export const isInside = (id: string, outer: string, folders: ReadonlyMap<string, Folder>) =>
