@@ -96,7 +96,12 @@ export function HostList({
     ]
   }
 
-  const fold = (open: boolean) => row?.kind === "folder" && toggleFolder(row.folder.id, open)
+  /** Closes a folder, or else goes to the one around the row. */
+  const goOut = () => {
+    const around = rows.find((other) => keyOf(other) === folderOf(row))
+    if (row?.kind === "folder" && row.open) toggleFolder(row.folder.id, false)
+    else if (around) change({ chosen: keyOf(around) })
+  }
   /** Shows all hosts again, and stays on the row that was found. */
   const endSearch = () => {
     for (const { id } of pathOf(folderOf(row), folders)) toggleFolder(id, true) // the row may be in a closed folder
@@ -124,8 +129,9 @@ export function HostList({
         onKeyDown={(event) => {
           if (editsText(event)) return event.stopPropagation()
           if (event.key === "Escape" && query) endSearch()
-          else if (event.key === "ArrowLeft" && !query) fold(false)
-          else if (event.key === "ArrowRight" && !query) fold(true)
+          else if (event.key === "ArrowLeft" && !query) goOut()
+          else if (event.key === "ArrowRight" && !query)
+            row?.kind === "folder" && toggleFolder(row.folder.id, true)
           else return
           event.preventDefault()
         }}
