@@ -16,8 +16,7 @@ import { signInWithKey, userOn } from "./signIn"
 import { readHost } from "./changeHost"
 import { type HostDraft, draftOf, isForPassword, saveHost } from "./saveHosts"
 import { useHosts } from "./store"
-import { pathOf } from "./tree"
-import { toggleFolder, useHostsView } from "./view"
+import { openAround, useHostsView } from "./view"
 
 const blank: HostDraft = {
   name: "",
@@ -74,12 +73,9 @@ export function HostEditor(props: HostEditorProps) {
     const { hosts, folders } = useHosts.getState()
     const stored = hosts.get(chosen)!
     const { query } = useHostsView.getState()
-    if (id && foundLines([{ kind: "host", host: stored, depth: 0 }], folders, query).length)
-      useHostsView.setState({ chosen })
-    else {
-      for (const { id } of pathOf(stored.folderId, folders)) toggleFolder(id, true)
-      useHostsView.setState({ chosen, query: "" })
-    }
+    const isFound = id && foundLines([{ kind: "host", host: stored, depth: 0 }], folders, query).length
+    if (!isFound) openAround(stored.folderId)
+    useHostsView.setState({ chosen, query: isFound ? query : "" })
     close()
     await saved?.()
     return chosen

@@ -14,8 +14,8 @@ import { useKeys } from "../keys/store"
 import { parseAddress } from "./address"
 import { addressOf, foundLines, linesAt, marked } from "./search"
 import { useHosts } from "./store"
-import { type Line, idOf, parentOf, pathNameOf, pathOf, treeLines } from "./tree"
-import { type ListView, toggleFolder, useClosedFolders } from "./view"
+import { type Line, idOf, parentOf, pathNameOf, treeLines } from "./tree"
+import { type ListView, openAround, toggleFolder, useClosedFolders } from "./view"
 import "./Hosts.css"
 
 /** The last line of a search offers to create a host with the typed address. */
@@ -59,7 +59,7 @@ export function HostList({
   help,
   aside,
 }: HostListProps) {
-  const { hosts, folders, unreadable, error, loading } = useHosts()
+  const { hosts, unreadable, error, loading } = useHosts()
   const states = useHostStates()
   const rows = useRows(query)
   // It stays while the list is shown, as an agent may use other hosts just when the user presses Enter.
@@ -104,7 +104,7 @@ export function HostList({
   }
   /** Shows all hosts again, and stays on the row that was found. */
   const endSearch = () => {
-    for (const { id } of pathOf(folderOf(row), folders)) toggleFolder(id, true) // the row may be in a closed folder
+    openAround(folderOf(row))
     change({ query: "", chosen: at ?? "" })
   }
   /** Whether Delete still has text to delete. Holding it down until the end doesn't go on with the host. */

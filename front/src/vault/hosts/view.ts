@@ -3,6 +3,8 @@ import { create } from "zustand"
 import type { HomeRequest } from "../../backend"
 import { pagePanel } from "../../ui/pagePanel"
 import { shared } from "../../ui/shared"
+import { useHosts } from "./store"
+import { pathOf } from "./tree"
 
 /** What the panel beside the list shows. */
 export type Editing = NonNullable<HomeRequest["editing"]> & {
@@ -46,4 +48,9 @@ export function toggleFolder(id: string, open?: boolean) {
   const before = closed.use.getState().value
   const others = before.filter((other) => other !== id)
   closed.set((open ?? before.includes(id)) ? others : [...others, id])
+}
+
+/** Opens a folder and those around it, so that its content is in the list. */
+export function openAround(folderId: string | null) {
+  for (const { id } of pathOf(folderId, useHosts.getState().folders)) toggleFolder(id, true)
 }
