@@ -90,7 +90,8 @@ Task<SftpResult<void>> create_file(std::shared_ptr<Files> files, std::string pat
 }
 
 Task<SftpResult<void>> rename_entry(std::shared_ptr<Files> files, std::string from, std::string to) {
-  auto moved = co_await files->rename(std::move(from), std::move(to));
+  auto moved = co_await files->check_rename(from, to);
+  if (moved) moved = co_await files->rename(std::move(from), std::move(to));
   // Hosts report only "Failure" for a folder on another disk, but also for a full disk and much else. So
   // pages say that it may be that.
   bool is_other_disk =

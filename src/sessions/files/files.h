@@ -95,6 +95,10 @@ class Files {
   /// Removes a file and ignores errors. For destructors.
   virtual void discard(const std::string& path) = 0;
 
+  /// Fails if rename() would rename what the link `from` leads to, or replace `to`, as some servers do.
+  virtual Task<FileResult<void>> check_rename(std::string /*from*/, std::string /*to*/) {
+    co_return FileResult<void>();
+  }
   /// Fails if `to` exists.
   virtual Task<FileResult<void>> rename(std::string from, std::string to) = 0;
   /// Atomically replaces the file at `to` by `from`.

@@ -207,6 +207,16 @@ Task<FileResult<void>> RemoteFiles::remove(std::string path) {
   co_return co_await explained(client_, path, co_await client_->remove(path));
 }
 
+Task<FileResult<void>> RemoteFiles::check_rename(std::string from, std::string to) {
+  std::string server = shell_ ? shell_->host->server_identification() : "OpenSSH";
+  if (server.contains("mod_sftp") && co_await client_->read_link(from))
+    co_return other_failure("The host would rename what the link leads to, not the link");
+  // A disk that ignores case would also find `from` here.
+  if (!server.contains("OpenSSH") && lower_case(from) != lower_case(to) && co_await client_->lstat(to))
+    co_return other_failure("File exists");
+  co_return FileResult<void>();
+}
+
 Task<FileResult<void>> RemoteFiles::rename(std::string from, std::string to) {
   co_return co_await explained(client_, to, co_await client_->rename(std::move(from), to));
 }

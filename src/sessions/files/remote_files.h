@@ -29,6 +29,7 @@ class RemoteFiles final : public Files {
   Task<FileResult<void>> remove_folder(std::string path) override;
   Task<FileResult<void>> remove(std::string path) override;
   void discard(const std::string& path) override { client_->discard(path); }
+  Task<FileResult<void>> check_rename(std::string from, std::string to) override;
   Task<FileResult<void>> rename(std::string from, std::string to) override;
   /// Not supported by every server.
   Task<FileResult<void>> replace(std::string from, std::string to) override;

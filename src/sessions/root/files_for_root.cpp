@@ -127,6 +127,9 @@ class FilesForRoot final : public Files {
     auto folder = CO_TRY(co_await enter(path));
     co_return co_await files_->remove(folder.entry(path));
   }
+  Task<FileResult<void>> check_rename(std::string from, std::string to) override {
+    return files_->check_rename(std::move(from), std::move(to));
+  }
   Task<FileResult<void>> rename(std::string from, std::string to) override {
     return move(std::move(from), std::move(to), &Files::rename);
   }

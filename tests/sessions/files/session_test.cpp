@@ -78,6 +78,24 @@ TEST_F(FileSessionsPage, ListsAndChangesAHostsFiles) {
             "Failed to close SFTP session: Not found: SFTP session " + id);
 }
 
+struct ProFtpd : FileSessionsPage {
+  ProFtpd() : FileSessionsPage("VersionAddendum mod_sftp") {}
+};
+
+/// ProFTPD would rename its target.
+TEST_F(ProFtpd, RenamesNoLink) {
+  std::string id(open().at("sessionId").as_string());
+  std::ofstream(home() + "/file") << "text";
+  fs::create_symlink("file", home() + "/link");
+  auto rename = [&](const std::string& name) {
+    return json::object{{"sessionId", id}, {"from", home() + name}, {"to", home() + "/new"}};
+  };
+  EXPECT_THAT(backend.error_of("sftp_rename", rename("/link")), HasSubstr("not the link"));
+  EXPECT_TRUE(fs::exists(home() + "/link"));
+  backend.call("sftp_rename", rename("/file"));
+  EXPECT_TRUE(fs::exists(home() + "/new"));
+}
+
 TEST_F(FileSessionsPage, ChangesSinglePermissionsAndKeepsTheOtherBitsOfFolders) {
   std::string id(open().at("sessionId").as_string());
   std::ofstream(home() + "/file") << "text";
