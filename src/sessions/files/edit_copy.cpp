@@ -11,6 +11,7 @@
 #include "base/random.h"
 #include "record/record.h"
 #include "sessions/files/checksum.h"
+#include "sessions/files/listing.h"
 #include "sessions/files/local_files.h"
 #include "sessions/files/names.h"
 #include "sessions/files/page_path.h"
@@ -106,8 +107,7 @@ Task<FileResult<Attributes>> find_real_file(std::shared_ptr<Files> remote, std::
   if (auto folder = co_await remote->real_path(path.substr(0, name_begins(path))))
     path = child_path(*folder, name_of(path));
   auto found = co_await remote->lstat(path);
-  if (!found || !found->is_symlink()) co_return found;
-  if (auto real = co_await remote->real_path(path)) path = std::move(*real);
+  if (co_await follow_links(*remote, path, found)) co_return found;
   co_return co_await remote->stat(path);
 }
 

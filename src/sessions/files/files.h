@@ -84,6 +84,8 @@ class Files {
   virtual Task<FileResult<std::string>> real_path(std::string path) = 0;
   /// Returns the target as the link names it.
   virtual Task<FileResult<std::string>> read_link(std::string path) = 0;
+  /// Whether a link with these attributes may decide which file is written.
+  virtual bool may_follow(const Attributes&) const { return true; }
 
   /// Returns all entries except "." and "..", in no particular order. Has the attributes of links, not of
   /// their targets.

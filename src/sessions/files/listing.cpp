@@ -1,5 +1,6 @@
 #include "sessions/files/listing.h"
 
+#include "base/file.h"
 #include "base/log.h"
 #include "rt/race.h"
 #include "sessions/files/names.h"
@@ -83,6 +84,21 @@ Task<SftpResult<record::Nullable<RemoteEntry>>> look_at_path(std::shared_ptr<Fil
   auto kind = attributes.error().kind;
   if (kind == Kind::absent || kind == Kind::refused) co_return record::Nullable<RemoteEntry>();
   co_return std::unexpected(SftpError(attributes.error()));
+}
+
+Task<FileResult<void>> follow_links(Files& files, std::string& path, FileResult<Attributes>& found) {
+  constexpr int most_links = 40;  // as in Linux
+  for (int links = 0; found && found->is_symlink(); ++links) {
+    if (links == 0) {
+      path = CO_TRY(co_await files.real_path(path));
+    } else {  // this server only tidies paths
+      if (links == most_links || !files.may_follow(*found))
+        co_return other_failure("vostel does not follow this link: " + path);
+      path = fs::path(path).parent_path() / CO_TRY(co_await files.read_link(path));
+    }
+    found = co_await files.lstat(path);
+  }
+  co_return FileResult<void>();
 }
 
 Task<SftpResult<PagePath>> read_link(std::shared_ptr<Files> files, std::string path) {

@@ -45,6 +45,10 @@ Task<SftpResult<RemoteListing>> list_folder(std::shared_ptr<Files> files, std::s
 /// Returns the entry at a path and follows links. Null if there is none that the user may see.
 Task<SftpResult<record::Nullable<RemoteEntry>>> look_at_path(std::shared_ptr<Files> files, std::string path);
 
+/// If `found`, which was found at `path`, is a link, sets both to what it leads to in the end. Fails if the
+/// path can't be resolved.
+Task<FileResult<void>> follow_links(Files& files, std::string& path, FileResult<Attributes>& found);
+
 /// Returns the target as the link names it.
 Task<SftpResult<PagePath>> read_link(std::shared_ptr<Files> files, std::string path);
 

@@ -4,6 +4,7 @@
 
 #include "base/log.h"
 #include "base/text.h"
+#include "sessions/files/listing.h"
 #include "sessions/files/put_file.h"
 
 namespace vostel::sessions {
@@ -54,10 +55,7 @@ struct OldFile {
 
 Task<SftpResult<OldFile>> find_old_file(Files& files, std::string path, Links links) {
   auto found = co_await files.lstat(path);
-  if (found && found->is_symlink() && links == Links::follow) {
-    path = CO_TRY(co_await files.real_path(path));
-    found = co_await files.lstat(path);
-  }
+  if (links == Links::follow) CO_TRY(co_await follow_links(files, path, found));
   if (found && found->permissions && !found->is_regular())
     co_return invalid_input(std::string(not_a_file) + ": " + path);
   if (found) co_return OldFile{path, *found};

@@ -95,6 +95,7 @@ class FilesForRoot final : public Files {
   Task<FileResult<std::string>> read_link(std::string path) override {
     return files_->read_link(std::move(path));
   }
+  bool may_follow(const Attributes& link) const override { return is_roots(link); }
   Task<FileResult<std::vector<Entry>>> list(std::string folder) override {
     return folders_->list(*files_, std::move(folder));
   }
@@ -110,7 +111,7 @@ class FilesForRoot final : public Files {
     auto target = co_await files_->lstat(real);
     if (target && target->is_directory()) co_return real;
     auto link = CO_TRY(co_await files_->lstat(path));
-    if (link.is_symlink() && link.owner && link.owner->uid == 0) co_return real;
+    if (link.is_symlink() && may_follow(link)) co_return real;
     co_return other_failure("As root, vostel does not follow links that other users created: " + path);
   }
 

@@ -68,6 +68,28 @@ TEST_P(TextTest, KeepsLinksAndPermissionsWhenSaving) {
   EXPECT_THAT(names_in(there()), ElementsAre("file", "folder", "new"));
 }
 
+/// Like a server whose REALPATH only tidies a path.
+struct Tidying : LocalFiles {
+  Task<FileResult<std::string>> real_path(std::string path) override { co_return path; }
+};
+
+TEST_F(FileTest, SavesThroughLinksThatTheServerDoesNotResolve) {
+  auto files = std::make_shared<Tidying>();
+  auto save = [&](std::string_view name) {
+    return with_files(write_text_file(files, there(name), std::string(name))).has_value();
+  };
+  write_text(there("file"), "old");
+  fs::create_directory(there("folder"));
+  fs::create_symlink("../link", there("folder/chain"));
+  fs::create_symlink(there("file"), there("link"));
+  fs::create_symlink("loop", there("loop"));
+  EXPECT_TRUE(save("folder/chain"));
+  EXPECT_EQ(read_text(there("file")), "folder/chain");
+  EXPECT_TRUE(fs::is_symlink(there("folder/chain")) && fs::is_symlink(there("link")));
+  EXPECT_FALSE(save("loop"));
+  EXPECT_TRUE(fs::is_symlink(there("loop")));
+}
+
 /// A web server, for example, must never see a part of it.
 TEST_P(TextTest, ReplacesAFileAsAWhole) {
   write_text(there("page"), "the old text");
