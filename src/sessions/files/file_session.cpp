@@ -135,6 +135,14 @@ Task<FileSession::Parts> look_around(FileSession::Parts parts, bool beside_termi
   co_return parts;
 }
 
+/// Whether the host has made the user change an expired password here. Until the next sign-in, OpenSSH then
+/// refuses everything but terminals on this connection.
+bool has_changed_password(Terminal& terminal) {
+  return std::ranges::any_of(terminal.history().chunks(), [](auto& output) {
+    return as_text(output).contains("WARNING: Your password has expired.");
+  });
+}
+
 }  // namespace
 
 // One session
@@ -252,7 +260,8 @@ std::shared_ptr<connect::Connection> FileSessions::shared_connection(
                                [&](auto& team) { return std::ranges::find(ruled, team) != ruled.end(); });
   };
   auto leads_to_host = [&](const auto& terminal) {
-    return serves(terminal) && connector_.is_current(*terminal->connection());
+    return serves(terminal) && connector_.is_current(*terminal->connection()) &&
+           !has_changed_password(*terminal);
   };
   auto beside = sessions_.find<FileSession>(input.besideSessionId.value_or(""));
   if (beside && serves(beside)) return beside->connection();

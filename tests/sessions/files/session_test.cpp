@@ -133,6 +133,14 @@ TEST_F(FileSessionsPage, ShowsTheHostsNewServerAlsoFromATerminalOnTheOldOne) {
   EXPECT_EQ(moved.connections(), 1);
 }
 
+TEST_F(FileSessionsPage, SharesNoConnectionOnWhichAPasswordMustBeChanged) {
+  connect("s1");
+  backend.wait(type("s1", "echo 'WARNING: Your password has exp''ired.'; echo rea''dy\r"));
+  read_until("s1", "ready");
+  open({{"terminalSessionId", "s1"}});
+  EXPECT_EQ(server.connections(), 2);
+}
+
 TEST_F(FileSessionsPage, SharesTheConnectionOfAnotherFileSession) {
   auto first = open();
   add_host("box", 1);  // it has moved, but the other session is still on its old server
