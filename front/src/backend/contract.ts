@@ -341,11 +341,11 @@ export interface Commands {
   sftp_delete(args: { sessionId: string; path: PagePath }): null
   sftp_disable_elevation(args: { sessionId: string }): SftpSessionState
   sftp_enable_elevation(args: { sessionId: string; password?: string | null; account?: string | null }): ({ status: "elevated" } & Elevated) | ({ status: "passwordRequired" } & PasswordRequired) | ({ status: "wrongPassword" })
-  /** With `partsMayFail`, copies the rest if parts of the folder can't be read. Each of those becomes a failed
-   *  job. */
+  /** With `partsMayFail`, copies the rest if parts of the folder can't be copied. Each of those becomes a
+   *  failed job. */
   sftp_enqueue_directory_download(args: { sessionId: string; remotePath: PagePath; localPath: PagePath; partsMayFail?: boolean | null }): TransferBatch
-  /** With `partsMayFail`, copies the rest if parts of the folder can't be read or are symbolic links. Each of
-   *  those becomes a failed job. */
+  /** With `partsMayFail`, copies the rest if parts of the folder can't be copied. Each of those becomes a
+   *  failed job. */
   sftp_enqueue_directory_upload(args: { sessionId: string; localPath: PagePath; remotePath: PagePath; partsMayFail?: boolean | null }): TransferBatch
   sftp_enqueue_download(args: { sessionId: string; remotePath: PagePath; localPath: PagePath; parentBatchId?: string | null }): string
   sftp_enqueue_upload(args: { sessionId: string; localPath: PagePath; remotePath: PagePath; parentBatchId?: string | null; conflictPolicy?: ConflictPolicy | null }): string

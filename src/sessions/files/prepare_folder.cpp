@@ -93,6 +93,37 @@ std::vector<QueuedFile> to_queue(const Tree& tree, const std::set<std::string>& 
   return files;
 }
 
+/// Creates the root of a tree and its folders with `create`, level by level. Returns those that didn't exist
+/// before. Leaves out folders that can't be created, with everything in them.
+template <class Create>
+Task<SftpResult<std::set<std::string>>> create_folders(const FolderToCopy& to_copy, Files& files,
+                                                       std::string root, Tree& tree, Create create) {
+  std::set<std::string> created, left_out;
+  if (CO_TRY(co_await create(files, root, tree.root))) created.insert("");
+  std::map<size_t, std::vector<Found>> levels;
+  for (auto& folder : tree.folders) levels[size_t(std::ranges::count(folder.path, '/'))].push_back(folder);
+  auto create_part = [&](const Found& folder) -> Task<SftpResult<void>> {
+    if (left_out.contains(folder_of(folder.path))) {
+      left_out.insert(folder.path);
+      co_return SftpResult<void>();
+    }
+    auto is_new = co_await create(files, child_path(root, folder.path), folder.attributes);
+    if (is_new && *is_new) created.insert(folder.path);
+    if (is_new) co_return SftpResult<void>();
+    // If the connection is lost, fail instead of leaving out every folder.
+    if (!co_await files.stat(root)) co_return std::unexpected(std::move(is_new.error()));
+    left_out.insert(folder.path);
+    co_return leave_out(tree, to_copy, folder.path, std::move(is_new.error()));
+  };
+  for (auto& [depth, folders] : levels)
+    CO_TRY(co_await side_by_side(folders, most_requests_at_once, create_part));
+  auto is_inside = [&](const std::string& path) { return left_out.contains(folder_of(path)); };
+  std::erase_if(tree.folders, [&](auto& folder) { return left_out.contains(folder.path); });
+  std::erase_if(tree.files, [&](auto& file) { return is_inside(file.path); });
+  std::erase_if(tree.unreadable, [&](auto& part) { return is_inside(part.first); });
+  co_return created;
+}
+
 /// Whether a folder's disk takes names that differ only in case for the same.
 Task<bool> ignores_case(Files& files, std::string folder) {
   auto probe = sibling_of(child_path(folder, "CASE"));
@@ -167,29 +198,12 @@ Task<SftpResult<bool>> create_upload_dir(Files& remote, std::string path, Attrib
         fmt::format("Cannot upload folder because '{}' is a file on the remote host.", path));
   };
   if (auto found = co_await remote.stat(path)) co_return is_folder(*found);
-  if (co_await remote.make_folder(path, {.permissions = permissions_for_copy(source)})) co_return true;
-  auto found = co_await remote.stat(path);  // another program may have created it meanwhile
-  if (found) co_return is_folder(*found);
-  log.error("[SFTP] enqueue_directory_upload: Failed to create remote directory: {}", found.error().reason);
-  co_return io_error("Failed to create remote directory: " + found.error().reason);
-}
-
-/// Creates the folders of a tree, level by level. Returns those that didn't exist before.
-Task<SftpResult<std::set<std::string>>> create_upload_dirs(Files& remote, std::string root,
-                                                           const Tree& tree) {
-  std::set<std::string> created;
-  if (CO_TRY(co_await create_upload_dir(remote, root, tree.root))) created.insert("");
-  std::map<size_t, std::vector<Found>> levels;
-  for (auto& folder : tree.folders) levels[size_t(std::ranges::count(folder.path, '/'))].push_back(folder);
-  for (auto& [depth, folders] : levels) {
-    auto create = [&](const Found& folder) -> Task<SftpResult<void>> {
-      if (CO_TRY(co_await create_upload_dir(remote, child_path(root, folder.path), folder.attributes)))
-        created.insert(folder.path);
-      co_return SftpResult<void>();
-    };
-    CO_TRY(co_await side_by_side(folders, most_requests_at_once, create));
-  }
-  co_return created;
+  auto made = co_await remote.make_folder(path, {.permissions = permissions_for_copy(source)});
+  if (made) co_return true;
+  // Another program may have created it meanwhile.
+  if (auto found = co_await remote.stat(path)) co_return is_folder(*found);
+  log.error("[SFTP] enqueue_directory_upload: Failed to create remote directory: {}", made.error().reason);
+  co_return io_error("Failed to create remote directory: ", made.error());
 }
 
 // Download
@@ -274,33 +288,16 @@ Task<SftpResult<bool>> create_download_dir(Files& local, std::string path, Attri
   auto found = co_await local.lstat(path);
   if (found && found->is_symlink()) co_return std::unexpected(refuse_download_link(path));
   if (found && found->is_directory()) co_return false;
-  co_return io_error(fmt::format("Failed to create local directory '{}': {}", path, made.error().reason));
+  co_return io_error(fmt::format("Failed to create local directory '{}': ", path), made.error());
 }
 
-/// Creates the folders of a tree, and returns those that didn't exist before. Leaves out a folder that would
-/// replace a link, with everything in it.
+/// Creates the folders of a tree, and returns those that didn't exist before.
 Task<SftpResult<std::set<std::string>>> prepare_download_folders(const FolderToCopy& to_copy, Tree& tree) {
   Files& local = *to_copy.local;
   auto& root = to_copy.local_path;
   std::error_code ignored;  // the next step fails with the reason
   fs::create_directories(root.substr(0, name_begins(without_slashes(root))), ignored);
-  std::set<std::string> created, left_out;
-  if (CO_TRY(co_await create_download_dir(local, root, tree.root))) created.insert("");
-  for (auto& folder : tree.folders) {
-    if (left_out.contains(folder_of(folder.path))) {
-      left_out.insert(folder.path);
-      continue;
-    }
-    auto made = co_await create_download_dir(local, child_path(root, folder.path), folder.attributes);
-    if (!made && made.error().told == ErrorKind::linkNotCopied) {
-      CO_TRY(leave_out(tree, to_copy, folder.path, std::move(made.error())));
-      left_out.insert(folder.path);
-    } else if (CO_TRY(std::move(made))) {
-      created.insert(folder.path);
-    }
-  }
-  std::erase_if(tree.folders, [&](auto& folder) { return left_out.contains(folder.path); });
-  std::erase_if(tree.files, [&](auto& file) { return left_out.contains(folder_of(file.path)); });
+  auto created = CO_TRY(co_await create_folders(to_copy, local, root, tree, create_download_dir));
   if (to_copy.parts_may_fail) co_return created;  // a file that would replace a link is a conflict
   for (auto& file : tree.files) {
     if (created.contains(folder_of(file.path))) continue;
@@ -319,7 +316,7 @@ Task<SftpResult<FolderTransfer>> prepare_folder(std::shared_ptr<Files> remote, F
   if (folder.direction == TransferDirection::upload) {
     if (!folder.local) folder.local = std::make_shared<LocalFiles>();
     tree = CO_TRY(co_await walk_local(folder));
-    created = CO_TRY(co_await create_upload_dirs(*remote, folder.remote_path, tree));
+    created = CO_TRY(co_await create_folders(folder, *remote, folder.remote_path, tree, create_upload_dir));
   } else {
     CO_TRY(reject_parent_traversal(folder.local_path));
     auto root = CO_TRY(co_await check_download_root(*remote, folder.remote_path, folder.is_part));

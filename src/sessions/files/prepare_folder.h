@@ -14,8 +14,8 @@ struct FolderToCopy {
   std::string session_id;
   TransferDirection direction;
   std::string local_path, remote_path;
-  /// Whether a subfolder that can't be read, a link to upload, or a subfolder that would replace a link
-  /// becomes a failed job. Otherwise it stops the whole transfer.
+  /// Whether a link to upload, or a subfolder that can't be read or created, becomes a failed job. Otherwise
+  /// it stops the whole transfer.
   bool parts_may_fail = false;
   std::shared_ptr<Files> local = {};  ///< how to access this computer's files; null for the default
   bool is_part = false;               ///< of another folder; then it must not be a link

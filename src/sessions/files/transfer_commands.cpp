@@ -122,8 +122,8 @@ Task<SftpResult<TransferBatch>> enqueue_folder(const FileSessions& sessions, Tra
   co_return batch;
 }
 
-/// With `partsMayFail`, copies the rest if parts of the folder can't be read or are symbolic links. Each of
-/// those becomes a failed job.
+/// With `partsMayFail`, copies the rest if parts of the folder can't be copied. Each of those becomes a
+/// failed job.
 Task<Result<TransferBatch>> sftp_enqueue_directory_upload(const update::MandatoryGate& updates,
                                                           const FileSessions& sessions,
                                                           TransferQueue& transfers, std::string sessionId,
@@ -136,8 +136,8 @@ Task<Result<TransferBatch>> sftp_enqueue_directory_upload(const update::Mandator
                                             remotePath.bytes, partsMayFail.value_or(false)}));
 }
 
-/// With `partsMayFail`, copies the rest if parts of the folder can't be read. Each of those becomes a failed
-/// job.
+/// With `partsMayFail`, copies the rest if parts of the folder can't be copied. Each of those becomes a
+/// failed job.
 Task<Result<TransferBatch>> sftp_enqueue_directory_download(const update::MandatoryGate& updates,
                                                             const FileSessions& sessions,
                                                             TransferQueue& transfers, std::string sessionId,

@@ -425,6 +425,25 @@ TEST_F(StrangersHost, DownloadsUnreadablePartsWhenRetried) {
   EXPECT_EQ(std::ranges::count(queue.jobs("s"), completed, &TransferJob::status), 4);
 }
 
+TEST_F(StrangersHost, GetsTheRestOfAFolderWhenAPartCantBeCreated) {
+  fs::create_directories(here("folder/locked/new/deep"));
+  for (auto name : {"folder/file", "folder/locked/new/deep/file"}) write_text(here(name), "content");
+  fs::create_directories(there("folder/locked"));
+  fs::permissions(there("folder"), fs::perms::all);
+  fs::permissions(there("folder/locked"), fs::perms(0555));
+  FolderToCopy all{"s", TransferDirection::upload, here("folder"), there("folder"), true};
+  EXPECT_THAT(copy(prepare_folder(remote, all)),
+              ElementsAre("IO error: Failed to create remote directory: Permission denied"));
+  EXPECT_EQ(queue.jobs("s").at(0).errorKind, ErrorKind::noPermission);
+  EXPECT_EQ(tree(there("folder")),
+            (std::map<std::string, std::string>{{"file", "content"}, {"locked", "/"}}));
+
+  fs::permissions(there("folder/locked"), fs::perms::all);
+  must(queue.retry(last.batchId));
+  settle();
+  EXPECT_EQ(tree(there("folder")), tree(here("folder")));
+}
+
 /// This computer's files, with one folder that can't be read.
 struct WithLockedFolder : LocalFiles {
   std::string locked;
