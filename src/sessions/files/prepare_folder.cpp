@@ -93,6 +93,15 @@ std::vector<QueuedFile> to_queue(const Tree& tree, const std::set<std::string>& 
   return files;
 }
 
+/// Creates a folder, and those above it if someone has deleted them.
+Task<FileResult<void>> create_folder(Files& files, std::string path, const Attributes& source) {
+  Attributes attributes{.permissions = permissions_for_copy(source)};
+  auto made = co_await files.make_folder(path, attributes);
+  if (made || made.error().kind != FileFailure::Kind::absent) co_return made;
+  co_await restore_folder(files, {}, files, path);
+  co_return co_await files.make_folder(path, attributes);
+}
+
 /// Creates the root of a tree and its folders with `create`, level by level. Returns those that didn't exist
 /// before. Leaves out folders that can't be created, with everything in them.
 template <class Create>
@@ -198,7 +207,7 @@ Task<SftpResult<bool>> create_upload_dir(Files& remote, std::string path, Attrib
         fmt::format("Cannot upload folder because '{}' is a file on the remote host.", path));
   };
   if (auto found = co_await remote.stat(path)) co_return is_folder(*found);
-  auto made = co_await remote.make_folder(path, {.permissions = permissions_for_copy(source)});
+  auto made = co_await create_folder(remote, path, source);
   if (made) co_return true;
   // Another program may have created it meanwhile.
   if (auto found = co_await remote.stat(path)) co_return is_folder(*found);
@@ -283,7 +292,7 @@ SftpError refuse_download_link(const std::string& path) {
 
 /// Creates a folder unless it exists, and fails for a link. Returns whether the folder is new.
 Task<SftpResult<bool>> create_download_dir(Files& local, std::string path, Attributes source) {
-  auto made = co_await local.make_folder(path, {.permissions = permissions_for_copy(source)});
+  auto made = co_await create_folder(local, path, source);
   if (made) co_return true;
   auto found = co_await local.lstat(path);
   if (found && found->is_symlink()) co_return std::unexpected(refuse_download_link(path));
@@ -295,8 +304,6 @@ Task<SftpResult<bool>> create_download_dir(Files& local, std::string path, Attri
 Task<SftpResult<std::set<std::string>>> prepare_download_folders(const FolderToCopy& to_copy, Tree& tree) {
   Files& local = *to_copy.local;
   auto& root = to_copy.local_path;
-  std::error_code ignored;  // the next step fails with the reason
-  fs::create_directories(root.substr(0, name_begins(without_slashes(root))), ignored);
   auto created = CO_TRY(co_await create_folders(to_copy, local, root, tree, create_download_dir));
   if (to_copy.parts_may_fail) co_return created;  // a file that would replace a link is a conflict
   for (auto& file : tree.files) {

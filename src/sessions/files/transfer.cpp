@@ -245,6 +245,19 @@ Task<Result<crypto::Digest, PutError>> copy_to(const Transfer& transfer, const T
 
 }  // namespace
 
+Task<> restore_folder(Files& from, std::string source, Files& to, std::string target) {
+  source = without_slashes(source.substr(0, name_begins(source)));
+  target = without_slashes(target.substr(0, name_begins(target)));
+  if (target.empty() || target == "/") co_return;
+  Attributes attributes;
+  if (name_of(source) == name_of(target))  // it was copied, too
+    if (auto found = co_await from.stat(source)) attributes.permissions = permissions_for_copy(*found);
+  auto made = co_await to.make_folder(target, attributes);
+  if (made || made.error().kind != FileFailure::Kind::absent) co_return;
+  co_await restore_folder(from, source, to, target);
+  (void)co_await to.make_folder(target, attributes);
+}
+
 Task<TransferOutcome> run_transfer(Transfer transfer, std::shared_ptr<Progress> progress) {
   for (auto& leftover : transfer.leftovers) transfer.to->discard(leftover);
   if (!transfer.source_attributes) {
@@ -254,6 +267,7 @@ Task<TransferOutcome> run_transfer(Transfer transfer, std::shared_ptr<Progress> 
   if (transfer.source_attributes)
     if (auto error = unsuitable(*transfer.source_attributes)) co_return *error;
 
+  bool is_first_failure = true;
   for (int surprises = 0;; ++surprises) {
     auto target = co_await decide(transfer, *progress);
     if (!target && std::holds_alternative<Copied>(target.error()))  // by an earlier run
@@ -268,6 +282,14 @@ Task<TransferOutcome> run_transfer(Transfer transfer, std::shared_ptr<Progress> 
     bool has_changed = done.error().cause.kind == FileFailure::Kind::changed;
     if (has_changed && !progress->is_in_place) {
       if (auto found = co_await transfer.from->stat(transfer.source)) transfer.source_attributes = *found;
+      progress->may_be_there = was_perhaps_there;
+      continue;
+    }
+
+    bool has_no_folder = done.error().cause.kind == FileFailure::Kind::absent &&
+                         (done.error().step == Step::create || done.error().step == Step::place);
+    if (has_no_folder && std::exchange(is_first_failure, false)) {
+      co_await restore_folder(*transfer.from, transfer.source, *transfer.to, transfer.target);
       progress->may_be_there = was_perhaps_there;
       continue;
     }

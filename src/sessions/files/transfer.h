@@ -37,4 +37,8 @@ inline constexpr uint64_t small_file = 2 * 1024 * 1024;
 /// Checks the target for an existing file, applies the conflict policy and copies. Runs on a file_strand().
 Task<TransferOutcome> run_transfer(Transfer transfer, std::shared_ptr<Progress> progress);
 
+/// Creates the folder of a target, and those above it, where someone has deleted them. They get the
+/// permissions of the source's folders if they have the same names. If this fails, so will the next step.
+Task<> restore_folder(Files& from, std::string source, Files& to, std::string target);
+
 }  // namespace vostel::sessions

@@ -258,6 +258,14 @@ TEST_F(FolderTest, GivesOnlyNewFoldersThePermissionsOfTheirSource) {
   }
 }
 
+TEST_F(FolderTest, CreatesTheFoldersAboveIfTheyWereDeleted) {
+  fs::create_directory(here("folder"));
+  write_text(here("folder/file"), "content");
+  EXPECT_THAT(upload_folder("folder", "a/b/folder"), IsEmpty());
+  EXPECT_THAT(download_folder("a/b/folder", "a/b/folder"), IsEmpty());
+  EXPECT_EQ(read_text(here("a/b/folder/file")), "content");
+}
+
 TEST_F(FolderTest, NeverWritesThroughLinksOrUploadsThem) {
   write_text(there("outside"), "secret");
   fs::create_directories(there("folder/sub"));

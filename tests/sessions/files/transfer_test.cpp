@@ -770,5 +770,16 @@ TEST_F(TransferTest, RemovesOldTemporaryFilesOfAKilledProgram) {
   EXPECT_TRUE(fs::exists(old_version));
 }
 
+TEST_F(TransferTest, CreatesTheTargetFolderAgainIfItWasDeleted) {
+  fs::create_directories(here("mine/private"));
+  fs::permissions(here("mine/private"), fs::perms(0700));
+  write_text(here("mine/private/file"), "content");
+  EXPECT_EQ(finished(upload("mine/private/file", "yours/private/file")).status, completed);
+  EXPECT_EQ(finished(download("yours/private/file", "back/private/file")).status, completed);
+  EXPECT_EQ(read_text(here("back/private/file")), "content");
+  EXPECT_EQ(mode_of(there("yours/private")), 0700);
+  EXPECT_EQ(mode_of(there("yours")), 0755);
+}
+
 }  // namespace
 }  // namespace vostel::sessions
