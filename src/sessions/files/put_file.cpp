@@ -25,6 +25,7 @@ constexpr size_t most_written_back = 5 * 1024 * 1024;  // as large as the editor
 constexpr std::chrono::seconds grace{5};
 
 constexpr std::string_view mark = ".vostel-";
+constexpr size_t digits = 32;  // follow it
 // Unfinished files can be deleted at any time. An old version can't: it may be all that is left of a file.
 constexpr std::string_view unfinished = ".tmp", old_version = ".old";
 
@@ -316,8 +317,13 @@ std::string_view describe_damage(const Progress& progress) {
   return progress.is_in_place ? ". The file may be damaged" : "";
 }
 
+bool is_sibling_of(std::string_view name, std::string_view path) {
+  constexpr size_t ending = mark.size() + digits + unfinished.size();
+  return is_sibling(name) &&
+         name.substr(1, name.size() - 1 - ending) == cut_name(name_of(path), longest_name - 1 - ending);
+}
+
 bool is_sibling(std::string_view name) {
-  constexpr size_t digits = 32;
   if (!name.starts_with('.') || !name.ends_with(unfinished)) return false;
   name.remove_suffix(unfinished.size());
   size_t number = name.size() - std::min(name.size(), digits);

@@ -46,6 +46,7 @@ std::optional<uint32_t> permissions_for_copy(const Attributes& source);
 /// Returns a unique hidden path in the same folder, for a temporary file.
 std::string sibling_of(std::string_view path);
 bool is_sibling(std::string_view name);  ///< whether this is the name of such a temporary file
+bool is_sibling_of(std::string_view name, std::string_view path);  ///< the same, for this path
 /// Returns the end of an error's text if the copy has stopped while the file was overwritten in place.
 std::string_view describe_damage(const Progress& progress);
 

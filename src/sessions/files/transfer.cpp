@@ -5,6 +5,7 @@
 #include "sessions/files/checksum.h"
 #include "sessions/files/names.h"
 #include "sessions/files/put_file.h"
+#include "sessions/files/transfer_leftovers.h"
 
 namespace vostel::sessions {
 namespace {
@@ -243,6 +244,21 @@ Task<Result<crypto::Digest, PutError>> copy_to(const Transfer& transfer, const T
                               std::move(progress));
 }
 
+/// Removes what made a copy fail, if that's possible. Returns whether to try again.
+Task<bool> clear_the_way(const Transfer& transfer, const PutError& error, Progress& progress) {
+  using Kind = FileFailure::Kind;
+  auto kind = error.cause.kind;
+  if (kind == Kind::absent && (error.step == Step::create || error.step == Step::place)) {
+    co_await restore_folder(*transfer.from, transfer.source, *transfer.to, transfer.target);
+    co_return true;
+  }
+  // A disk isn't full because of a few small files, and thousands may fail at once.
+  bool is_large = transfer.source_attributes && transfer.source_attributes->size.value_or(0) > small_file;
+  bool may_be_full = kind == Kind::no_space || kind == Kind::unexplained;  // or a quota is exceeded
+  if (!is_large || !may_be_full) co_return false;
+  co_return co_await make_room(*transfer.to, transfer.target, progress);
+}
+
 }  // namespace
 
 Task<> restore_folder(Files& from, std::string source, Files& to, std::string target) {
@@ -286,10 +302,8 @@ Task<TransferOutcome> run_transfer(Transfer transfer, std::shared_ptr<Progress> 
       continue;
     }
 
-    bool has_no_folder = done.error().cause.kind == FileFailure::Kind::absent &&
-                         (done.error().step == Step::create || done.error().step == Step::place);
-    if (has_no_folder && std::exchange(is_first_failure, false)) {
-      co_await restore_folder(*transfer.from, transfer.source, *transfer.to, transfer.target);
+    if (!progress->is_in_place && std::exchange(is_first_failure, false) &&
+        co_await clear_the_way(transfer, done.error(), *progress)) {
       progress->may_be_there = was_perhaps_there;
       continue;
     }

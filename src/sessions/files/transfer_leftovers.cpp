@@ -34,7 +34,38 @@ Task<> clear_away(std::shared_ptr<Files> files, std::string path) {
   }
 }
 
+/// Returns the temporary files of all transfers to a path.
+Task<std::vector<Entry>> unfinished_files(Files& files, std::string path) {
+  auto entries = co_await files.list(path.substr(0, name_begins(path)));
+  if (!entries) co_return std::vector<Entry>();
+  std::erase_if(*entries, [&](auto& entry) {
+    return !is_sibling_of(entry.name, path) || !entry.attributes.is_regular() || !entry.attributes.times;
+  });
+  co_return std::move(*entries);
+}
+
 }  // namespace
+
+Task<bool> make_room(Files& files, std::string path, Progress& progress,
+                     std::chrono::seconds longest_standstill) {
+  std::string folder = path.substr(0, name_begins(path));
+  auto found = co_await unfinished_files(files, path);
+  auto changed = co_await files.stat(folder);  // just now, when the failed copy was removed
+  if (found.empty() || !changed || !changed->times) co_return false;
+  auto modified = [](const Entry& entry) { return entry.attributes.times->modified; };
+  uint32_t newest = std::ranges::max(found, {}, modified).attributes.times->modified;
+  std::chrono::seconds age(changed->times->modified - std::min(newest, changed->times->modified));
+  for (; age <= longest_standstill; ++age, ++progress.signs_of_life)
+    co_await rt::sleep_for(std::chrono::seconds(1));
+  bool has_room = false;
+  for (auto& entry : co_await unfinished_files(files, path)) {
+    auto is_same = [&](auto& old) { return old.name == entry.name && old.attributes == entry.attributes; };
+    if (std::ranges::none_of(found, is_same)) continue;  // someone is writing it
+    log.info("[SFTP Queue] Removing what was left of a transfer in {}", folder);
+    has_room |= (co_await files.remove(child_path(folder, entry.name))).has_value();
+  }
+  co_return has_room;
+}
 
 void Leftovers::look_beside(const std::string& arrived, const std::string& side,
                             const std::shared_ptr<Files>& files) {

@@ -7,6 +7,7 @@
 #include "sessions/files/put_file.h"
 #include "sessions/files/read_back.h"
 #include "sessions/files/text_file.h"
+#include "sessions/files/transfer_leftovers.h"
 
 namespace vostel::sessions {
 namespace {
@@ -779,6 +780,49 @@ TEST_F(TransferTest, CreatesTheTargetFolderAgainIfItWasDeleted) {
   EXPECT_EQ(read_text(here("back/private/file")), "content");
   EXPECT_EQ(mode_of(there("yours/private")), 0700);
   EXPECT_EQ(mode_of(there("yours")), 0755);
+}
+
+/// A disk that is full as soon as it has an unfinished file.
+struct SmallDisk final : LocalFiles {
+  Task<FileResult<std::unique_ptr<Sink>>> create(std::string path, Attributes attributes,
+                                                 std::optional<uint64_t> size) override {
+    for (auto& name : names_in(fs::path(path).parent_path()))
+      if (is_sibling(name))
+        co_return std::unexpected(FileFailure{FileFailure::Kind::no_space, "No space left on device"});
+    co_return co_await LocalFiles::create(path, attributes, size);
+  }
+};
+
+TEST_F(TransferTest, MakesRoomOnAFullDiskForTheSameFile) {
+  sessions["s"] = std::make_shared<SmallDisk>();
+  write_text(here("file"), text_of(3'000'000));
+  auto leave = [&](std::string name) {
+    auto path = sibling_of(there(name));
+    write_text(path, "its beginning");
+    fs::last_write_time(path, fs::file_time_type::clock::now() - 2min);
+    return path;
+  };
+  leave("file");
+  EXPECT_EQ(finished(upload("file", "file")).status, completed);
+  EXPECT_THAT(names_in(there()), ElementsAre("file"));
+
+  auto other = leave("other file");
+  EXPECT_EQ(finished(upload("file", "file", ConflictPolicy::overwrite)).errorKind, ErrorKind::noSpace);
+  EXPECT_TRUE(fs::exists(other));
+}
+
+TEST_F(FileTest, KeepsUnfinishedFilesThatAreStillWritten) {
+  auto idle = sibling_of(there("file")), growing = sibling_of(there("file"));
+  write_text(idle, "its beginning");
+  write_text(growing, "its beginning");
+  std::jthread writer([&](std::stop_token stop) {
+    while (!stop.stop_requested()) std::ofstream(growing, std::ios::app) << "more";
+  });
+  Progress progress;
+  EXPECT_TRUE(with_files(make_room(*remote, there("file"), progress, 1s)));
+  writer.request_stop();
+  writer.join();
+  EXPECT_THAT(names_in(there()), ElementsAre(growing.substr(there().size())));
 }
 
 }  // namespace
