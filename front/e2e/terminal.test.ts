@@ -382,6 +382,29 @@ test.concurrent("the menu of a link in a terminal copies its address", async () 
 })
 
 test.concurrent(
+  "typing in all panes doesn't complete what is half typed in one, but knows an idle prompt",
+  async () => {
+    await using server = await Sshd.start()
+    await using app = await App.start()
+    await openTerminal(app, server)
+    await app.strike("seq 99 | less -X", [keys.enter])
+    await app.sees(/\n:\s*$/)
+    await app.strike(" q")
+    await app.sees(/[$#]\s*$/)
+    await app.strike([keys.control, keys.shift, "r"])
+    await app.sees(/[$#]\s[^$#]*[$#]\s*$/)
+    await app.strike("echo half ")
+    await app.strike([keys.control, keys.shift, "r"])
+    await app.sees(/half\s[^$#]*[$#]\s*$/)
+    await app.strike([keys.control, keys.shift, "g"])
+    await app.sees("Typing in 2 of 3 panes")
+    await app.strike("echo $((6 * 7)) things", [keys.enter])
+    await app.sees(/^42 things[^]*half\s*\n[^]*^42 things/m)
+    expect(await app.text()).not.toContain("half 42")
+  },
+)
+
+test.concurrent(
   "typing in all panes doesn't include the mouse wheel, nor the Escape that ends a drag",
   async () => {
     await using server = await Sshd.start()

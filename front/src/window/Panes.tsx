@@ -60,10 +60,8 @@ function Node({ node, tab, inUse }: NodeProps) {
 function Pane({ pane, tab, inUse }: { pane: SessionTab; tab: SessionTab; inUse: boolean }) {
   const actions = useActions(() => paneActions(pane, tab))
   const kind = kinds[pane.type]
-  const leftOut = useLeftOut((all) => !!all[pane.id])
-  const used = usePaneInUse(tab)
-  const passesOn = useWorkspace(({ tabs }) => tabs[used]?.status === "connected")
-  const typedTo = !!tab.panes?.broadcast && pane.type === "ssh" && (inUse || (!leftOut && passesOn))
+  const leftOut = useLeftOut((all) => all[pane.id])
+  const typedTo = !!tab.panes?.broadcast && pane.type === "ssh" && (inUse || !leftOut)
   return (
     <section
       ref={actions}
@@ -92,6 +90,7 @@ function Head({
   typedTo: boolean
 }) {
   const { state, word, tone } = useTabState({ ...pane, panes: null })
+  const until = useLeftOut((all) => all[pane.id])
   const leftOut = useLeftOut((all) => panesOf(tab).filter((id) => id !== pane.id && all[id]).length)
   const isLeftOut = !!tab.panes?.broadcast && pane.type === "ssh" && !typedTo && pane.status === "connected"
   const count = panesOf(tab).length
@@ -107,7 +106,7 @@ function Head({
       {word && <span className={tone}>{word}</span>}
       <span className="path">{plain(pane.metadata.currentDirectory ?? "")}</span>
       {typedTo && !inUse && <span>also receives input</span>}
-      {isLeftOut && <span>receives no input until you click here</span>}
+      {isLeftOut && <span>receives no input until {until}</span>}
       {typedTo && inUse && (
         <>
           <b>

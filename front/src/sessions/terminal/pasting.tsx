@@ -14,7 +14,7 @@ export function pasteInto(pane: string, pasted: string) {
   const text = pasteable(pasted)
   if (!text) return
   const panes = receiversOf(pane)
-  const paste = () => giveToAll(pane, text, (id) => panes.includes(id) && pasteHere(id, text))
+  const paste = () => giveToAll(pane, (id) => panes.includes(id) && pasteHere(id, text))
   const lines = lineCount(text)
   if (lines === 1 || panes.every((id) => screenOf(id).takesPastes())) return paste()
 

@@ -18,6 +18,7 @@ import { Replies } from "./replies"
 import { Search } from "./search"
 import { endReplacedSelections, endSelections, offerWholeSelection } from "./selecting"
 import { useTextSize } from "./textSize"
+import { TypedLine } from "./typedLine"
 import { coreOf } from "./xtermCore"
 
 const fontFamily = '"JetBrains Mono", "Terminal Boxes", "DejaVu Sans Mono", monospace'
@@ -62,6 +63,9 @@ interface Listener {
   rang: () => void
 }
 
+/** By the ids of this window's panes. */
+export const screens = new Map<string, Screen>()
+
 /** The screen of a terminal: shows the host's output, and reports what the user types. It continues while its tab is
  *  hidden. */
 export class Screen {
@@ -77,6 +81,7 @@ export class Screen {
     theme: colours(currentPalette()),
   })
   readonly search = new Search(this.terminal)
+  readonly line = new TypedLine(this.terminal)
   /** Returns the address of the link under the pointer, or "". */
   readonly link: () => string
   private readonly echo = new Echo(this.terminal)
@@ -183,6 +188,7 @@ export class Screen {
   /** Prints the output of a new session below the existing lines. */
   listen(sessionId: string) {
     this.stopListening()
+    if (sessionId !== this.sessionId) this.line.reset()
     this.sessionId = sessionId
     this.begun = false
     const stops = [
@@ -291,6 +297,7 @@ export class Screen {
   /** Sends text that was typed here or in another pane. */
   type(text: string) {
     if (!this.isBesideTyping()) this.echo.typed(text)
+    this.line.type(text)
     const cursor = this.terminal.modes.applicationCursorKeysMode ? "\x1bO" : "\x1b["
     this.send(text.replace(/^\x1b[[O](?=[A-DFH]$)/, cursor))
   }
@@ -298,7 +305,9 @@ export class Screen {
   /** Sends text without control characters: see `pasteable`. */
   paste(text: string) {
     const lines = text.replace(/\r?\n/g, "\r")
-    this.send(this.takesPastes() ? `\x1b[200~${lines}\x1b[201~` : lines)
+    const sent = this.takesPastes() ? `\x1b[200~${lines}\x1b[201~` : lines
+    this.line.type(sent)
+    this.send(sent)
     this.terminal.scrollToBottom()
   }
 
@@ -341,6 +350,7 @@ export class Screen {
         drawNow(this.terminal)
       }
       this.echo.printed(bytes.length)
+      this.line.print()
       done()
     })
   }

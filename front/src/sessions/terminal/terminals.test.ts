@@ -23,12 +23,18 @@ import { terminalOn } from "./terminalOn"
 import { connect, followTerminals, paste, screenOf } from "./terminals"
 
 vi.mock("./screen", () => ({
+  screens: new Map(),
   Screen: class {
     constructor(readonly tell: object) {}
-    type = vi.fn()
+    isHalf = false
+    line = { last: {}, isHalf: () => this.isHalf }
+    type = vi.fn((text: string) => (this.isHalf = !text.endsWith("\r")))
     size = { cols: 80, rows: 24 }
     isFullScreen = () => false
-    listen() {}
+    listen() {
+      this.line.last = {}
+      this.isHalf = false
+    }
     lines = (gone: () => void) => ({ gone })
     dispose() {}
   },
@@ -417,7 +423,7 @@ async function typeInAll(tabId: string, enabled: boolean) {
 
 test("text goes to all terminals of a tab only while the tab types into all panes", async () => {
   const [first, second] = await openTwo(await host("web"))
-  typeInto(first, "a")
+  typeInto(first, "a\r")
   await typeInAll(first, true)
   typeInto(first, "b")
   expect(vi.mocked(screenOf(second).type).mock.calls).toEqual([["b"]])
@@ -447,6 +453,21 @@ test("a command that is half typed in other terminals isn’t continued from one
   await becomes(first, "connected")
   typeInto(first, " ls\r")
   expect(vi.mocked(screenOf(second).type).mock.calls).toEqual([["rm -r /srv/old"]])
+})
+
+test("half a line that was typed in one terminal isn’t completed in all, nor from another one", async () => {
+  const [first, second] = await openTwo(await host("web"))
+  const received = (id: string) => vi.mocked(screenOf(id).type).mock.calls.flat()
+  typeInto(second, "rm -r old/")
+  await typeInAll(first, true)
+  typeInto(first, "ls\r")
+  takePane(second)
+  typeInto(second, "tmp\r")
+  typeInto(second, "date")
+  takePane(first)
+  typeInto(first, "\r")
+  expect(received(first)).toEqual(["ls\r", "date", "\r"])
+  expect(received(second)).toEqual(["rm -r old/", "tmp\r", "date", "\r"])
 })
 
 test("text that is typed or pasted right after “Reconnect” reaches the host completely", async () => {

@@ -11,11 +11,9 @@ import { beginOnce, followConnections } from "../connecting/paneConnections"
 import { isIgnored, terminalSeen } from "./afterRestart"
 import { connectedAgain, describeEnd, notify } from "./notices"
 import { followLogs, noteLog } from "./SessionLog"
-import { Screen } from "./screen"
+import { Screen, screens } from "./screen"
 import { noteTyped } from "./detectSystem"
 import { giveToAll, updateLeftOut } from "./typingInAll"
-
-const screens = new Map<string, Screen>()
 
 /** In milliseconds. While the user resizes a window, its size changes with each frame. Shells draw their prompt again for
  *  each size that they learn of, and erase other lines if it has changed again by then. */
@@ -32,7 +30,7 @@ export function screenOf(pane: string): Screen {
     later = setTimeout(tell, screen.isFullScreen() ? 0 : resizeDelay)
   }
   const screen = new Screen({
-    typed: (text) => isIgnored(text) || giveToAll(pane, text, (id) => typeInto(id, text)),
+    typed: (text) => isIgnored(text) || giveToAll(pane, (id) => typeInto(id, text)),
     resized,
     ended: (end) => notify(pane, screen, describeEnd(end)),
     movedTo: (currentDirectory) => changeTab(pane, { metadata: { currentDirectory } }),
