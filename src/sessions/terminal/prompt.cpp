@@ -1,6 +1,7 @@
 #include "sessions/terminal/prompt.h"
 
 #include <algorithm>
+#include <cctype>
 
 #include "base/text.h"
 
@@ -26,17 +27,28 @@ std::string last_line(std::string_view output) {
   return line;
 }
 
-/// Whether a line is a prompt, such as "[alice@db ~]$ ", "mysql> " or "switch(config)#".
+/// Returns the sign at the end of a line, with the spaces behind it; nothing after a letter or digit.
+std::string_view last_sign(std::string_view line) {
+  auto at = line.find_last_not_of(' ');
+  if (at == line.npos || std::isalnum(uint8_t(line[at]))) return {};
+  while (at > 0 && (uint8_t(line[at]) & 0xc0) == 0x80) --at;  // the beginning of its UTF-8
+  return line.substr(at);
+}
+
+/// Whether a line is a prompt, such as "[alice@db ~]$ ", "mysql> ", "switch(config)#" or "[GE0/0/1]".
 bool is_prompt(std::string_view line) {
   std::string_view signs = line.ends_with(' ') ? "$#%>:" : "#>";
   line = trimmed(line);
-  bool is_progress = line.ends_with("##");
-  return !line.empty() && !is_progress && signs.contains(line.back());
+  if (line.empty()) return false;
+  bool is_name = line.starts_with('[') && line.ends_with(']') && !line.contains(' ') &&
+                 std::ranges::any_of(line, [](uint8_t c) { return std::isalpha(c); });
+  return signs.contains(line.back()) || is_name;
 }
 
 }  // namespace
 
 void Prompt::typed(std::string_view text) {
+  if (state_ == State::idle && first_sign_.empty()) first_sign_ = last_sign(last_line(end_));
   if (text.contains('\r') || text.contains('\n'))
     state_ = State::awaited;
   else if (state_ == State::printed)
@@ -48,7 +60,9 @@ void Prompt::printed(ByteView output) {
   end_.erase(0, end_.size() - std::min(end_.size(), longest_end));
   if (state_ == State::idle || state_ == State::typing) return;
   auto line = last_line(end_);
-  state_ = is_prompt(line) ? State::printed : State::awaited;
+  bool is_like_first = !first_sign_.empty() && line.ends_with(first_sign_);
+  bool is_progress = line.ends_with("##");
+  state_ = !is_progress && (is_like_first || is_prompt(line)) ? State::printed : State::awaited;
   in_transaction_ = line.ends_with("*# ") || line.ends_with("*> ");
 }
 

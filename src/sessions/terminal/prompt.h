@@ -22,7 +22,8 @@ class Prompt {
   enum class State { idle, awaited, printed, typing };
   State state_ = State::idle;
   bool in_transaction_ = false;
-  std::string end_;  ///< of the output
+  std::string end_;         ///< of the output
+  std::string first_sign_;  ///< at the end of the session's first prompt
 };
 
 }  // namespace vostel::sessions

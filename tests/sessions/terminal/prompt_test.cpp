@@ -16,6 +16,9 @@ TEST(Prompt, IsAwaitedWhileALineRuns) {
       {"MariaDB [shop]> ", false},
       {"switch(config)#", false},
       {"Username: ", false},
+      {"[GE0/0/1]", false},
+      {"[=====>    ]", true},
+      {"[45%]", true},
       {"", true},
       {"copied 3000 rows\r\n", true},
       {" --More-- ", true},
@@ -30,6 +33,29 @@ TEST(Prompt, IsAwaitedWhileALineRuns) {
     prompt.printed(as_bytes("m\r\n"));
     EXPECT_TRUE(prompt.is_awaited());
     for (char sign : end) prompt.printed(as_bytes(std::string_view(&sign, 1)));
+    EXPECT_EQ(prompt.is_awaited(), awaited) << end;
+  }
+}
+
+TEST(Prompt, IsKnownByTheSignAtTheEndOfTheFirstOne) {
+  struct {
+    std::string_view first, end;
+    bool awaited;
+  } cases[] = {
+      {"[root@esxi:~] ", "[root@esxi:/vmfs/my volumes] ", false},
+      {"~ ❯ ", "/srv ❯ ", false},
+      {"~ ❯ ", "Copying… ", true},
+      {"Press any key to continue", "Please wait while", true},
+      {"switch#", "Updating ########", true},
+  };
+  for (auto& [first, end, awaited] : cases) {
+    Prompt prompt;
+    prompt.printed(as_bytes(first));
+    for (std::string_view key : {"m", "\r"}) {
+      prompt.typed(key);
+      prompt.printed(as_bytes(key == "\r" ? "\r\n" : key));
+    }
+    prompt.printed(as_bytes(end));
     EXPECT_EQ(prompt.is_awaited(), awaited) << end;
   }
 }
