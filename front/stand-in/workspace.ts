@@ -135,7 +135,7 @@ const changes: Answers = {
     windowOf(windowId).tabIds.push(tab.id)
     return tab
   },
-  session_update_tab({ tabId, updates: { tabType, metadata, formerMetadata, ...rest } }) {
+  session_update_tab({ tabId, updates: { tabType, metadata, ...rest } }) {
     const tab = state.tabs[tabId]
     if (!tab) throw `Tab '${tabId}' not found.`
     Object.assign(
@@ -145,6 +145,10 @@ const changes: Answers = {
       metadata && { metadata: { ...noMetadata, ...metadata } },
     )
     return tab
+  },
+  "session.change_tab"({ tabId, updates, metadata }) {
+    const tab = state.tabs[tabId]
+    if (tab) Object.assign(tab, updates, { metadata: { ...tab.metadata, ...metadata } })
   },
   session_close_tab({ tabId }) {
     leaves(rootOf(state.tabs[tabId]!)).forEach((id) => delete state.tabs[id])

@@ -72,6 +72,19 @@ Result<SessionTab> session_update_tab(Workspace& workspace, Text tab, TabUpdates
   correct(workspace, session, updates.status);
   return workspace.change(update_tab, tab, std::move(updates));
 }
+/// Changes a tab, if it's still open. Missing members stay as they are, also those of the metadata. Null
+/// clears one of these.
+Result<void> session_change_tab(Workspace& workspace, Text id, TabUpdates updates,
+                                record::Unchecked<"TabMetadataInput"> metadata) {
+  auto* tab = workspace.state().tab(id);
+  if (!tab) return {};
+  auto merged = record::to_json(tab->metadata);
+  if (auto* changed = metadata.if_object())
+    for (auto& [key, value] : *changed) merged.as_object()[key] = value;
+  updates.metadata = TRY(record::from_json<TabMetadata>(merged));
+  TRY(session_update_tab(workspace, id, std::move(updates)));
+  return {};
+}
 /// Closes a split tab with all its panes. Their sessions stay open.
 Result<void> session_close_tab(Workspace& workspace, Text tab) { return workspace.change(close_tab, tab); }
 Result<void> session_move_tab(Workspace& workspace, Text tab, Window to_window, Index index) {
@@ -152,6 +165,8 @@ void add_commands(bridge::Commands& commands) {
 
   commands.add("session_create_tab", bridge::all_windows, session_create_tab, {"windowId", "config"});
   commands.add("session_update_tab", bridge::all_windows, session_update_tab, {"tabId", "updates"});
+  commands.add("session.change_tab", bridge::all_windows, session_change_tab,
+               {"tabId", "updates", "metadata"});
   commands.add("session_close_tab", bridge::all_windows, session_close_tab, {"tabId"});
   commands.add("session_move_tab", bridge::all_windows, session_move_tab, {"tabId", "toWindowId", "index"});
   commands.add("session_reorder_tab", bridge::all_windows, session_reorder_tab,

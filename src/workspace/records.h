@@ -133,11 +133,8 @@ struct TabUpdates {
   std::optional<TabStatus> status;
   std::optional<std::string> sshSessionId, sftpSessionId, hostId;
   std::optional<TabMetadata> metadata;
-  /// The metadata that the page changed. Only what differs from it is updated, as the rest may be outdated.
-  std::optional<TabMetadata> formerMetadata = {};
 };
-BOOST_DESCRIBE_STRUCT(TabUpdates, (),
-                      (title, tabType, status, sshSessionId, sftpSessionId, hostId, metadata, formerMetadata))
+BOOST_DESCRIBE_STRUCT(TabUpdates, (), (title, tabType, status, sshSessionId, sftpSessionId, hostId, metadata))
 
 struct TabPosition {
   std::string tabId;

@@ -12,18 +12,6 @@ std::unexpected<WindowError> error(WindowError::Kind kind, std::string about) {
   return std::unexpected(WindowError{kind, std::move(about)});
 }
 
-/// Keeps the current value of everything in `updated` that is the same in `former`.
-void keep_unchanged(TabMetadata& updated, const TabMetadata& former, const TabMetadata& current) {
-  auto is_same = []<class T>(const std::optional<T>& one, const std::optional<T>& other) {
-    return one == other;
-  };
-  using Members = boost::describe::describe_members<TabMetadata, boost::describe::mod_public>;
-  boost::mp11::mp_for_each<Members>([&](auto member) {
-    auto& value = updated.*member.pointer;
-    if (is_same(value, former.*member.pointer)) value = current.*member.pointer;
-  });
-}
-
 Changed<SessionWindow*> window_of(SessionState& state, const Key& key) {
   auto* window = state.window(key);
   if (!window) return error(window_not_found, *key);
@@ -117,8 +105,6 @@ Changed<SessionTab> update_tab(Draft& draft, const std::string& id, TabUpdates u
   replace(tab->sshSessionId, updates.sshSessionId);
   replace(tab->sftpSessionId, updates.sftpSessionId);
   replace(tab->hostId, updates.hostId);
-  if (updates.metadata && updates.formerMetadata)
-    keep_unchanged(*updates.metadata, *updates.formerMetadata, tab->metadata);
   replace(tab->metadata, updates.metadata);
   draft.tell(tab_updated, {*tab});
   return *tab;

@@ -138,9 +138,9 @@ TEST_F(ShownSessions, ShowTheStateOfFileSessionsInTheirTabs) {
   EXPECT_EQ(connected.at("metadata").at("server").as_string(),
             fmt::format("127.0.0.1:{} ({})", server.port(), key));
   // A page may have read the tab before it was connected.
-  json::object outdated{{"metadata", {{"currentDirectory", "/tmp"}, {"localCurrentDirectory", "/"}}},
-                        {"formerMetadata", {{"currentDirectory", "/tmp"}}}};
-  backend.call("session_update_tab", {{"tabId", "tab"}, {"updates", outdated}});
+  backend.call(
+      "session.change_tab",
+      {{"tabId", "tab"}, {"updates", json::object()}, {"metadata", {{"localCurrentDirectory", "/"}}}});
   connected.at("metadata").at("localCurrentDirectory") = "/";
   EXPECT_EQ(tab().at("metadata"), connected.at("metadata"));
 

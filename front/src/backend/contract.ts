@@ -272,6 +272,9 @@ export interface Commands {
   sek_disable_auto_unlock(args: { userId: string }): null
   sek_store_session(args: { userId: string }): SekSession
   selfhosted_fetch(args: { url: string; method: string; headers?: Record<string, string> | null; body?: string | null; userId?: string | null }): ProxyResponse
+  /** Changes a tab, if it's still open. Missing members stay as they are, also those of the metadata. Null
+   *  clears one of these. */
+  "session.change_tab"(args: { tabId: string; updates: TabUpdates; metadata: TabMetadataInput }): null
   /** Call it when the keyboard goes to a pane of a split tab. Pages that show the tab later begin with this
    *  pane. */
   "session.use_pane"(args: { tabId: string }): null
@@ -3154,8 +3157,6 @@ export interface TabUpdates {
   sftpSessionId?: string | null
   hostId?: string | null
   metadata?: TabMetadataInput | null
-  /** The metadata that the page changed. Only what differs from it is updated, as the rest may be outdated. */
-  formerMetadata?: TabMetadataInput | null
 }
 
 /** A team that allows agents. Teams without a policy don't. */

@@ -162,16 +162,7 @@ export function openTab(config: NewTab): Promise<string> {
 /** Opens a tab in this window behind the one that the user is working in. */
 export const openBehind = async (config: NewTab) => (await createTab(config)).id
 
-let changes: Promise<unknown> = Promise.resolve()
-
-/** Changes a tab in the back end, which other windows and reloaded pages read. Missing metadata stays as it is, even if
- *  several changes run at the same time. */
-export function changeTab(tabId: string, { metadata, ...updates }: TabUpdates): Promise<unknown> {
-  const change = async () => {
-    const tab = await call("session_get_tab", { tabId })
-    if (!tab) return
-    const all = metadata && { metadata: { ...tab.metadata, ...metadata }, formerMetadata: tab.metadata }
-    await call("session_update_tab", { tabId, updates: { ...updates, ...all } })
-  }
-  return (changes = changes.catch(() => {}).then(change))
-}
+/** Changes a tab in the back end, which other windows and reloaded pages read. Missing members stay as they are, also
+ *  those of the metadata. */
+export const changeTab = (tabId: string, { metadata, ...updates }: TabUpdates) =>
+  call("session.change_tab", { tabId, updates, metadata: metadata ?? {} })

@@ -91,7 +91,7 @@ test("a list that becomes root gets the keyboard, and holds keys back until it s
   const answer = bridge.invoke
   const waits: boolean[] = []
   const invoke = vi.spyOn(bridge, "invoke").mockImplementation((command, args) => {
-    if (command === "session_update_tab") waits.push(remote.isOpening)
+    if (command === "session.change_tab") waits.push(remote.isOpening)
     const withPassword = command === "sftp_enable_elevation" && { ...args, password: "secret" }
     return answer(command, withPassword || args)
   })
