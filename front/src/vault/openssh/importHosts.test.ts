@@ -4,7 +4,7 @@ import { bridge } from "../../../stand-in/backend"
 import { type ScannedHost, call } from "../../backend"
 import { readEntry } from "../entries"
 import { saveForwards } from "../hosts/changeHost"
-import { deleteHosts } from "../hosts/saveHosts"
+import { deleteHosts, draftOf, saveHost } from "../hosts/saveHosts"
 import { type Host, loadHosts, useHosts } from "../hosts/store"
 import { deleteKey, loadKeys, useKeys } from "../keys/store"
 import { scan, usualPath } from "./openImport"
@@ -245,10 +245,13 @@ test("a repeated import doesn’t select what the user has deleted since, nor ho
   await importHosts(first, { hosts: first.hosts, keys: [] }, {})
   await deleteHosts([idOf("bastion"), idOf("legacy-erp")])
   await saveForwards(idOf("git"), [forwards[0]!])
+  const build = useHosts.getState().hosts.get(idOf("build"))!
+  await saveHost(build.id, { ...draftOf(build), name: "ci", host: "10.1.1.1" })
 
   const again = await configuration(scanned("new me@new"), scanned("inside me@inside via bastion"))
   const unticked = untickedIn(again.hosts)
   expect([...unticked].sort()).toEqual(["bastion", "build", "git", "inside", "legacy-erp"])
+  expect(again.hosts.find(({ name }) => name === "build")!.known!.id).toBe(build.id)
   expect(keysFor(again, unticked).map(({ name }) => name)).not.toContain("id_rsa_old")
   expect(toggled(unticked, again.hosts, "inside")).toEqual(new Set(["build", "git", "legacy-erp"]))
 

@@ -71,10 +71,7 @@ export async function importHosts(
     if (host.known && host.needsKeys && host.keys.some((path) => keys.has(path)))
       drafts.set(host.known.id, { ...(drafts.get(host.known.id) ?? draftOf(host.known)), ...signIn(host) })
   await saveHosts(drafts, userId)
-  await noteImport(
-    userId,
-    plan.path,
-    plan.hosts.filter(({ name, known }) => known || drafts.has(ids.get(name)!)),
-  )
+  const inVault = plan.hosts.filter(({ name, known }) => known || drafts.has(ids.get(name)!))
+  await noteImport(userId, plan.path, new Map(inVault.map((host) => [ids.get(host.name)!, host])))
   return errors
 }

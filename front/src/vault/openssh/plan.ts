@@ -14,12 +14,12 @@ import { userOn } from "../hosts/signIn"
 import { type Host, endpointOf } from "../hosts/store"
 import { group } from "../hosts/tree"
 import { keysOf, missingFrom } from "../keys/store"
-import { forwardOf } from "./earlierImports"
+import { type EarlierImports, forwardOf } from "./earlierImports"
 
 /** A configuration with the certificates that `ssh` would use with its keys, and what was imported from it before. */
 export interface Scan extends ConfigScan {
   keys: (ScannedKey & { certificate?: CompanionCertificate | null })[]
-  imported?: readonly string[]
+  imported?: EarlierImports
 }
 
 /** A host of the configuration. */
@@ -59,19 +59,27 @@ type Place = Pick<HostInfo, "id" | "host" | "port" | "username" | "jumpHostIds">
 const placeOf = <Host extends Place>(host: Host, hosts: ReadonlyMap<string, Host>) =>
   JSON.stringify([userOn(host), endpointOf(host), wayOf(host.id, hosts)])
 
-/** Finds a configuration's hosts in the vault by their names, as users know them, also after an address has changed.
- *  Where a host leads decides only if several have its name, or none because it was renamed in the vault. */
-function findKnown(scan: ConfigScan, vault: ReadonlyMap<string, Host>): ReadonlyMap<string, Host> {
+/** Finds a configuration's hosts in the vault: those that an earlier import has created, whatever has changed since, and
+ *  the others by their names, as users know them, also after an address has changed. Where a host leads decides only if
+ *  several have its name, or none because it was renamed in the vault. */
+function findKnown(scan: Scan, vault: ReadonlyMap<string, Host>): ReadonlyMap<string, Host> {
   const scanned = new Map(
     scan.hosts.map(({ name, hostname, jumpHosts, username, port }) => [
       name,
       { id: name, host: hostname, port, username, jumpHostIds: jumpHosts },
     ]),
   )
-  const named = group(vault.values(), ({ name }) => name)
-  const at = group(vault.values(), (host) => placeOf(host, vault))
   const known = new Map<string, Host>()
+  for (const name of scanned.keys()) {
+    const same = vault.get(scan.imported?.get(name) ?? "")
+    if (same) known.set(name, same)
+  }
+  const created = new Set(known.values())
+  const others = [...vault.values()].filter((host) => !created.has(host))
+  const named = group(others, ({ name }) => name)
+  const at = group(others, (host) => placeOf(host, vault))
   for (const [name, host] of scanned) {
+    if (known.has(name)) continue
     const namesakes = named.get(name) ?? []
     const there = at.get(placeOf(host, scanned)) ?? []
     const renamed = there.find((other) => !scanned.has(other.name) && ![...known.values()].includes(other))
@@ -102,7 +110,7 @@ export function planOf(scan: Scan, hosts: Iterable<Host>, keys: Iterable<EntrySu
     const { fingerprint } = files.get(path)!
     return fingerprint ? entries.find((key) => key.fingerprint === fingerprint) : undefined
   }
-  const imported = new Set(scan.imported)
+  const { imported = new Map() } = scan
   // Who has deleted all of them begins anew.
   const beginsAnew = scan.hosts.every(({ name }) => imported.has(name) && !known.has(name))
   const found = scan.hosts.map((host): FoundHost => {
