@@ -141,15 +141,13 @@ std::optional<std::string> read_forwarding_command(const std::vector<std::string
   return user.empty() || gate.contains('@') ? gate : user + "@" + gate;
 }
 
-/// Returns the name with a domain that `ssh` looks for first, if the configuration makes it do that.
+/// Returns the name with a domain that `ssh` looks for first, if the configuration makes it do that. Names
+/// with a dot are seldom completed.
 std::optional<std::string> canonical_name(const ScannedHost& host, const ResolvedHost& resolved) {
   auto* line = resolved.first("canonicalizehostname");
   auto* domains = resolved.first("canonicaldomains");
-  if (!line || is_off(line) || !domains) return {};
+  if (!line || is_off(line) || !domains || host.hostname.find_first_of(".:") != host.hostname.npos) return {};
   if (!host.jumpHosts.empty() && normalized(line->words[0]) != "always") return {};
-  auto* limit = resolved.first("canonicalizemaxdots");
-  auto max_dots = limit ? parse_port(limit->words[0]).value_or(0) : 1;
-  if (host.hostname.contains(':') || std::ranges::count(host.hostname, '.') > max_dots) return {};
   return host.hostname + "." + domains->words[0];
 }
 

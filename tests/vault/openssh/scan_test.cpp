@@ -204,7 +204,7 @@ TEST_F(Scans, WarnAboutWhatOnlySshReadsForTheseHosts) {
   write(".ssh/known_hosts", "@revoked web ssh-ed25519 AAAA\n");
   auto found = scan(
       "CanonicalizeHostname yes\nCanonicalDomains corp.example\n"
-      "Host web a.b.example\n User u\nHost behind\n ProxyJump web\n");
+      "Host web db.example\n User u\nHost behind\n ProxyJump web\n");
   EXPECT_THAT(
       found.warnings,
       ElementsAre("CanonicalizeHostname: \"ssh web\" may connect to web.corp.example, with the settings "
