@@ -252,7 +252,13 @@ function Cells({ row, query, connection }: CellsProps) {
     return (
       <>
         <b style={indent}>
-          <i>{!query && (row.open ? "▾" : "▸")}</i>
+          {query ? (
+            <i />
+          ) : (
+            <i onClick={() => toggleFolder(row.folder.id)} onDoubleClick={(event) => event.stopPropagation()}>
+              {row.open ? "▾" : "▸"}
+            </i>
+          )}
           <Marked text={row.folder.name} query={query} />
         </b>
         <small title={around}>{query && (around || "folder")}</small>
