@@ -37,7 +37,7 @@ export async function removeHosts(hosts: Host[]) {
   const [first] = hosts
   const [title, what, it] =
     hosts.length === 1
-      ? [first!.name, `Its address is ${addressOf(first!)}.`, "it"]
+      ? [namesOf(hosts), `Its address is ${addressOf(first!)}.`, "it"]
       : [counted(hosts.length, "host"), `${namesOf(hosts)}.`, "them"]
   const unreachable = through.length > 0 && `${namesOf(through)} can’t be reached without ${it}.`
   const open = Object.values(useWorkspace.getState().tabs).filter(
