@@ -1,6 +1,7 @@
 import { create } from "zustand"
 
 import { type EntrySummary, type HostInfo, type SealedEntry, type Fido2Key, call } from "../../backend"
+import { byName } from "../../ui/text"
 import {
   type Unreadable,
   changeEntry,
@@ -14,6 +15,7 @@ import {
 
 interface Keys {
   userId: string
+  /** Sorted by name, like the identities. */
   keys: ReadonlyMap<string, EntrySummary>
   identities: ReadonlyMap<string, EntrySummary>
   unreadable: readonly Unreadable[]
@@ -54,6 +56,10 @@ async function openKeys(userId: string): Promise<Partial<Keys>> {
   }
 }
 
+/** Entries by their ids, in the order of their names. */
+const inOrder = (entries: Iterable<EntrySummary>): ReadonlyMap<string, EntrySummary> =>
+  new Map([...entries].sort((a, b) => byName(a.label, b.label)).map((entry) => [entry.entryId, entry]))
+
 async function openAll(kind: keyof typeof kinds, userId: string) {
   const rows = await readEntries(kind, userId)
   // The back end may know more than the row contains, such as a typed passphrase that wasn't saved.
@@ -69,7 +75,7 @@ async function openAll(kind: keyof typeof kinds, userId: string) {
   const loaded = await call(kinds[kind].loadAll, { encryptedEntries })
   const summaries = [...known, ...loaded.map(({ metadata }) => metadata)].filter((summary) => !!summary)
   return {
-    opened: new Map(summaries.map((summary) => [summary.entryId, summary])),
+    opened: inOrder(summaries),
     unreadable: loaded.flatMap(({ entryId, error }) => (error ? { kind, id: entryId, reason: error } : [])),
   }
 }
@@ -188,7 +194,10 @@ async function put(kind: keyof typeof kinds, encryptedEntry: SealedEntry, keep =
     await takeBack(kind, userId, encryptedEntry.id)
     throw reason
   }
-  useKeys.setState((state) => ({ [list]: new Map(state[list]).set(summary.entryId, summary) }))
+  useKeys.setState((state) => {
+    const all = new Map(state[list]).set(summary.entryId, summary)
+    return { [list]: inOrder(all.values()) }
+  })
   return summary.entryId
 }
 
