@@ -125,7 +125,10 @@ test("Ctrl with arrow keys and Space selects hosts that aren't next to each othe
   await using app = await App.start()
   await createHosts(app)
   const down = [keys.control, keys.down]
-  await app.strike("one", keys.escape, down, down, [keys.control, " "], keys.remove)
+  await app.strike("one", keys.escape, down, down, keys.remove)
+  await app.sees("Delete one?")
+  await app.answer("Cancel")
+  await app.strike([keys.control, " "], keys.remove)
   await app.sees("Delete 2 hosts?")
   await app.sees("one, two.")
 })

@@ -80,14 +80,17 @@ export function HostList({
     change({ query: "", chosen: row.folder.id })
     toggleFolder(row.folder.id, query ? true : undefined)
   }
-  const actions = (row: Row | undefined): Actions[] => {
-    const selected = rows.flatMap((row) => (row.kind !== "new" && several?.has(keyOf(row)) ? row : []))
+  const actions = (place: Row | undefined): Actions[] => {
+    const selected = rows.flatMap((row) =>
+      place && row.kind !== "new" && several?.has(keyOf(row)) ? row : [],
+    )
     const select = {
       label: at && selection.all.has(at) ? "Deselect" : "Select",
       keys: "Ctrl+Space",
       act: selection.toggle,
     }
-    if (row && several) return [...together!(selected), [select]]
+    if (selected.length > 1) return [...together!(selected), [select]]
+    const row = selected[0] ?? place // the cursor may be on another row
     const [first = [], ...others] = more(row?.kind === "new" ? undefined : row)
     return [
       [row && { label: labelOf(row, query), keys: "Enter", act: () => act(row) }, ...first],
