@@ -28,7 +28,8 @@ void OutputHistory::push(Bytes chunk) {
 
 void OutputHistory::begin_with(const OutputHistory& former) {
   former_ = former.whole();
-  append(former_, as_bytes(former.modes_.resets() + "\r\n"));
+  // The last sequence is `belowText` of the pages.
+  append(former_, as_bytes(former.modes_.resets() + "\r\n\x1b[?E"));
 }
 
 void OutputHistory::clear() {

@@ -3,11 +3,13 @@ import { expect, test } from "vitest"
 
 import { countCells } from "./cellWidths"
 import { limitWork } from "./limits"
+import { addSequences, belowText } from "./sequences"
 
 const cols = 20
 async function printed(text: string, scrollback = 100) {
   const terminal = new Terminal({ cols, rows: 5, scrollback, allowProposedApi: true })
   limitWork(terminal)
+  addSequences(terminal)
   countCells(terminal)
   const begin = process.cpuUsage()
   await new Promise<void>((done) => terminal.write(text, done))
@@ -30,6 +32,13 @@ test.each([..."STLMIZb"])("ESC[2147483647%s does what it can, and no more", asyn
   expect(many.lines).toEqual(few.lines)
   expect(many.cursor).toBe(few.cursor)
   expect(many.took).toBeLessThan(200)
+})
+
+test("a new session begins below all text, also where the former one stood above it", async () => {
+  const after = async (text: string) => (await printed(`${text}\r\n${belowText}new`)).lines.slice(0, 6)
+  expect(await after("one\r\ntwo\x1b[3A")).toEqual(["one", "two", "new", "", ""])
+  expect(await after("one")).toEqual(["one", "new", "", "", ""])
+  expect(await after("one\x1b[5;1Hfive\x1b[H")).toEqual(["one", "", "", "", "five", "new"])
 })
 
 test("only a limited number of marks is joined to a character", async () => {

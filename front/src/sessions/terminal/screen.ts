@@ -17,6 +17,7 @@ import { followFolder } from "./shellFolder"
 import { Replies } from "./replies"
 import { Search } from "./search"
 import { endReplacedSelections, endSelections, offerWholeSelection } from "./selecting"
+import { addSequences, belowText } from "./sequences"
 import { useTextSize } from "./textSize"
 import { TypedLine } from "./typedLine"
 import { coreOf } from "./xtermCore"
@@ -118,6 +119,7 @@ export class Screen {
     terminal.loadAddon(this.fit)
     terminal.write("\x1b[?25l") // hides the cursor until there is something to type into
     limitWork(terminal)
+    addSequences(terminal)
     countCells(terminal)
     sendCompositions(terminal, this.element)
     sendMissingKeys(terminal)
@@ -231,7 +233,7 @@ export class Screen {
     place.className = "notice-place"
     const { terminal } = this
     terminal.write("", () => {
-      terminal.write(terminal.buffer.active.cursorX ? "\r\n" : "", () => {
+      terminal.write((terminal.buffer.active.cursorX ? "\r\n" : "") + belowText, () => {
         const marker = terminal.registerMarker(0)
         const decoration = terminal.registerDecoration({ marker, height, width: 1, layer: "top" })
         decoration?.onRender((element) => place.parentNode === element || element.append(place))

@@ -31,7 +31,10 @@ export interface Core {
   _viewport: { queueSync(): void; scrollToLine(line: number, atOnce: true): void }
   /** Moves the input field to the cursor, where input methods show their suggestions. */
   _syncTextArea(): void
-  _inputHandler: { print(codes: Uint32Array, start: number, end: number): void }
+  _inputHandler: {
+    print(codes: Uint32Array, start: number, end: number): void
+    nextLine(): void
+  }
   _oscLinkService: {
     registerLink(link: Link): number
     addLineToLink(link: number, line: number): void
