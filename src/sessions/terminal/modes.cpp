@@ -14,7 +14,7 @@ constexpr size_t longest_mode_sequence = 64;  // longer ones switch nothing
 
 /// Whether a mode changes what a terminal shows or sends.
 constexpr bool matters(int mode) {
-  constexpr std::array modes = {1,    6,    7,    9,    25,   47,   1000, 1002, 1003,
+  constexpr std::array modes = {1,    5,    6,    7,    9,    25,   47,   1000, 1002, 1003,
                                 1004, 1005, 1006, 1015, 1016, 1047, 1049, 2004, 2026};
   return std::ranges::binary_search(modes, mode);
 }

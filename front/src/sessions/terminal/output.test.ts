@@ -6,10 +6,11 @@ import { limitWork } from "./limits"
 import { addSequences, belowText } from "./sequences"
 
 const cols = 20
+let isReversed = false
 async function printed(text: string, scrollback = 100) {
   const terminal = new Terminal({ cols, rows: 5, scrollback, allowProposedApi: true })
   limitWork(terminal)
-  addSequences(terminal)
+  addSequences(terminal, (on) => (isReversed = on))
   countCells(terminal)
   const begin = process.cpuUsage()
   await new Promise<void>((done) => terminal.write(text, done))
@@ -39,6 +40,13 @@ test("a new session begins below all text, also where the former one stood above
   expect(await after("one\r\ntwo\x1b[3A")).toEqual(["one", "two", "new", "", ""])
   expect(await after("one")).toEqual(["one", "new", "", "", ""])
   expect(await after("one\x1b[5;1Hfive\x1b[H")).toEqual(["one", "", "", "", "five", "new"])
+})
+
+test("a program can swap light and dark", async () => {
+  await printed("\x1b[?5h")
+  expect(isReversed).toBe(true)
+  await printed("\x1b[?5;25l")
+  expect(isReversed).toBe(false)
 })
 
 test("only a limited number of marks is joined to a character", async () => {

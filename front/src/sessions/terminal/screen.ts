@@ -119,7 +119,7 @@ export class Screen {
     terminal.loadAddon(this.fit)
     terminal.write("\x1b[?25l") // hides the cursor until there is something to type into
     limitWork(terminal)
-    addSequences(terminal)
+    addSequences(terminal, (on) => this.element.classList.toggle("reversed", on))
     countCells(terminal)
     sendCompositions(terminal, this.element)
     sendMissingKeys(terminal)
@@ -332,7 +332,7 @@ export class Screen {
     this.stopListening()
     const { terminal } = this
     // Returns to the main screen's defaults, without mouse reports, bracketed paste or a cursor.
-    const quiet = "\x1b[!p\x1b[?1000l\x1b[?1002l\x1b[?1003l\x1b[?2004l\x1b[?25l"
+    const quiet = "\x1b[!p\x1b[?1000l\x1b[?1002l\x1b[?1003l\x1b[?2004l\x1b[?5;25l"
     terminal.write("", () => {
       const leave = terminal.buffer.active.type === "alternate" ? "\x1b[?1049l" : ""
       terminal.write(leave + quiet, () => this.tell.ended(end))
