@@ -51,13 +51,14 @@ export class TypedLine {
     return this.terminal.buffer.active.type === "alternate"
   }
 
-  /** Returns the line up to the cursor, and the character at it. What follows may be a suggestion or a right prompt.
+  /** Returns the line up to the cursor, as far as it's on the screen, and the character at it. What follows may be a suggestion or a right prompt.
    *  Numbers are all the same, since prompts show times and count commands. */
   private atCursor() {
     const { active } = this.terminal.buffer
     let row = active.baseY + active.cursorY
     let text = active.getLine(row)!.translateToString(false, 0, active.cursorX + 1)
-    while (row && active.getLine(row)!.isWrapped) text = active.getLine(--row)!.translateToString() + text
+    while (row > active.baseY && active.getLine(row)!.isWrapped)
+      text = active.getLine(--row)!.translateToString() + text
     return text.replace(/\d+/g, "0")
   }
 }
