@@ -20,7 +20,7 @@ export class TypedLine {
       this.prompt = this.atCursor()
       if (!this.isFullScreen()) this.prompts.add(this.prompt.trimEnd())
     }
-    this.typed = /[\r\x03]$/.test(text) ? "" : (this.typed + text).slice(0, 2)
+    this.typed = /[\r\x03]$/.test(text) ? "" : (this.typed + text).replace(/^ +/, "").slice(0, 2)
     this.isEchoed = text < " " || text === "\x7f"
   }
 
@@ -43,16 +43,17 @@ export class TypedLine {
     if (this.isFullScreen()) return isBehindPrompt && /[$#%>❯] {2}$/.test(this.prompt)
     if (!this.isEchoed) return true // a password, or the host is slow
     if (text === prompt || (text && this.prompts.has(text))) return false
-    const isLetter = this.typed.length === 1 && this.typed >= " "
-    return isBehindPrompt || !isLetter // else a program that waited for any key has gone on
+    // A program that waited for any key has gone on, or Escape has changed the prompt.
+    const wasKey = this.typed.length === 1 && this.typed >= "\x1b"
+    return isBehindPrompt || !wasKey
   }
 
   private isFullScreen() {
     return this.terminal.buffer.active.type === "alternate"
   }
 
-  /** Returns the line up to the cursor, as far as it's on the screen, and the character at it. What follows may be a suggestion or a right prompt.
-   *  Numbers are all the same, since prompts show times and count commands. */
+  /** Returns the line up to the cursor, as far as it's on the screen, and the character at it. What follows may be a
+   *  suggestion or a right prompt. Numbers are all the same, since prompts show times and count commands. */
   private atCursor() {
     const { active } = this.terminal.buffer
     let row = active.baseY + active.cursorY
