@@ -60,7 +60,7 @@ const steps: Record<string, number> = {
   PageDown: rowsPerPage,
   PageUp: -rowsPerPage,
 }
-/** Not used if the list has a field above it: there, these keys move in the text. */
+/** In a field above the list, these keys move in its text if there is any. */
 const ends: Record<string, number> = { Home: -Infinity, End: Infinity }
 
 export const rowId = (list: string, key: string) => `${list}-${key}`
@@ -195,7 +195,8 @@ export function List<Row>(props: ListProps<Row>) {
   const heading = group && tops[group.heading]! < view.top && rows[group.heading]
 
   const onKeyDown = (event: KeyboardEvent) => {
-    const step = steps[event.key] ?? (head ? undefined : ends[event.key])
+    const hasText = !!(event.target as HTMLInputElement).value
+    const step = steps[event.key] ?? (hasText ? undefined : ends[event.key])
     if (!step || event.altKey || !rows.length) return
     event.preventDefault()
     choose(rows[Math.min(Math.max(active + step, 0), rows.length - 1)]!, event)
