@@ -21,13 +21,6 @@ const addressIn = (host: FoundHost) => addressOf({ ...host, host: host.hostname 
 const widthOf = (texts: string[]) => texts.reduce((most, { length }) => Math.max(most, length), 3)
 
 const keysIn = ({ keys }: FoundHost) => keys.map(nameOf).join(", ")
-/** Says what a new host of the vault won't be like, or that it isn't quite new. */
-const noteOn = ({ isDeleted, leftOut }: FoundHost) =>
-  plain(
-    [isDeleted && "was deleted", leftOut.length && `without ${leftOut.join(", ")}`]
-      .filter(Boolean)
-      .join(", "),
-  )
 const wayIn = ({ jumpHosts }: FoundHost) => jumpHosts.join(", ")
 
 /** The widths of the columns. */
@@ -49,6 +42,14 @@ function inVault({ name, known, elsewhere, newForwards, isDeleted }: FoundHost) 
     return `adds ${counted(newForwards.length, isDeleted ? "deleted port forward" : "port forward")}`
   return known!.name === name ? "already in vault" : `in vault as ${plain(known!.name)}`
 }
+
+/** Says what is special about a host that the vault doesn't have. */
+const noteOn = ({ isDeleted, leftOut }: FoundHost) =>
+  plain(
+    [isDeleted && "was deleted", leftOut.length && `without ${leftOut.join(", ")}`]
+      .filter(Boolean)
+      .join(", "),
+  )
 
 /** The hosts in a configuration, with a checkbox for each that can be imported. */
 export function FoundHosts({ hosts, unticked, taken, toggle }: FoundHostsProps) {
