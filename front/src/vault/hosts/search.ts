@@ -35,7 +35,7 @@ export function foundLines(lines: Line[], folders: ReadonlyMap<string, Folder>, 
     const texts = textsOf(line)
     const own = words.map((word) => distance(word, texts))
     if (!own.some((far) => far < Infinity)) return []
-    const around = folded(pathNameOf(parentOf(line), folders))
+    const around = own.includes(Infinity) ? folded(pathNameOf(parentOf(line), folders)) : ""
     const isAround = words.map((word) => around.includes(word))
     // Then a number in the folder's name doesn't count as one in an address, which hosts of other folders have, too.
     const namesFolder = own.some((far, index) => far === Infinity && isAround[index])
