@@ -1,7 +1,7 @@
 import { useEffect, useState } from "react"
 
 import { type CertificateMetadata, type EntryData, call } from "../../backend"
-import { Field, Group } from "../../ui/Form"
+import { Field, Group, NameOf } from "../../ui/Form"
 import { Line } from "../../ui/Line"
 import { Panel } from "../../ui/Panel"
 import { exactTime, plain } from "../../ui/text"
@@ -27,7 +27,10 @@ export function KeyDetails({ id, close }: { id: string; close: () => void }) {
   }, [])
 
   const save = async () => {
-    await changeKey(id, { label, ...(data && (await certificateChange(certificate, data))) })
+    await changeKey(id, {
+      label: label.trim() || key.label,
+      ...(data && (await certificateChange(certificate, data))),
+    })
     close()
   }
   const write = async () => setExported(await exportKeys([{ entryId: id }]))
@@ -40,9 +43,7 @@ export function KeyDetails({ id, close }: { id: string; close: () => void }) {
       main={{ label: "Save", act: save }}
       danger={{ label: "Delete", act: () => removeKey(key, close) }}
     >
-      <Field label="Name">
-        <input value={label} onChange={(event) => setLabel(event.target.value)} />
-      </Field>
+      <NameOf aside value={label} change={setLabel} />
       <dl className="facts">
         <dt>Type</dt>
         <dd>{key.keyType}</dd>
