@@ -4,7 +4,7 @@ import { folded, plain } from "../../ui/text"
 import { distinctName } from "./distinctName"
 import { addressOf, foundLines } from "./search"
 import { useHosts } from "./store"
-import { type Line, group, idOf, nameOf, treeLines } from "./tree"
+import { type Line, distanceTo, group, idOf, nameOf, treeLines } from "./tree"
 import "./FindLine.css"
 
 interface FindLineProps {
@@ -13,7 +13,7 @@ interface FindLineProps {
   /** Whether a host or a folder may be chosen. */
   offers: (line: Line) => boolean
   choose: (line: Line) => void
-  /** The folder whose host is offered first if several have the same name. */
+  /** If several hosts have the same name, those nearest to this folder are offered first. */
   near?: string | null
   autoFocus?: boolean
 }
@@ -24,7 +24,7 @@ const mostFoundLines = 6
 const lineId = (line: Line) => `found-${idOf(line)}`
 
 /** A field that finds a host or a folder by what is typed, and offers it below. */
-export function FindLine({ label, placeholder, offers, choose, near, autoFocus }: FindLineProps) {
+export function FindLine({ label, placeholder, offers, choose, near = null, autoFocus }: FindLineProps) {
   const vault = useHosts()
   const { hosts, folders } = vault
   const [query, setQuery] = useState("")
@@ -34,9 +34,9 @@ export function FindLine({ label, placeholder, offers, choose, near, autoFocus }
     () => (query.trim() ? foundLines(treeLines(hosts.values(), folders, new Set()), folders, query) : []),
     [hosts, folders, query],
   )
-  const isNear = (line: Line) => Number(line.kind === "host" && line.host.folderId === near)
+  const far = (line: Line) => distanceTo(line, near, folders)
   const offered = [...group(all.filter(offers), nameOf).values()].flatMap((same) =>
-    same.sort((a, b) => isNear(b) - isNear(a)),
+    same.sort((a, b) => far(a) - far(b)),
   )
   const found = offered.slice(0, mostFoundLines)
 

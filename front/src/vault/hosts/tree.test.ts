@@ -1,7 +1,7 @@
 import { expect, test } from "vitest"
 
 import type { Folder, Host } from "./store"
-import { type Line, inOrder, treeLines } from "./tree"
+import { type Line, distanceTo, inOrder, treeLines } from "./tree"
 
 const host = (name: string, folderId: string | null = null, more: Partial<Host> = {}): Host => ({
   id: name,
@@ -48,4 +48,16 @@ test("the tree lists folders first, sorts numbers by value and hides what is in 
 test("folders that contain each other still show their hosts", () => {
   const lines = treeLines([host("web", "a")], folders(["a", "b"], ["b", "a"]), new Set())
   expect(shown(lines)).toEqual(["a/1", " web", "b/0"])
+})
+
+test.each([
+  ["production", ["production", "acme", "gates", "top", "bolt"]],
+  [null, ["top", "acme", "bolt", "gates", "production"]],
+])("from the folder %s, its own hosts are nearest, then those of its customer", (from, order) => {
+  const all = folders(["acme", null], ["bolt", null], ["production", "acme"], ["gates", "acme"])
+  const gates = ["acme", "bolt", "gates", "production", "top"].map((folder) => {
+    return { kind: "host" as const, host: host(folder, folder === "top" ? null : folder), depth: 0 }
+  })
+  const sorted = gates.sort((a, b) => distanceTo(a, from, all) - distanceTo(b, from, all))
+  expect(sorted.map((line) => line.host.name)).toEqual(order)
 })

@@ -60,6 +60,14 @@ export const pathNameOf = (id: string | null | undefined, folders: ReadonlyMap<s
     .reverse()
     .join("/")
 
+/** How far a line is from a folder. Each folder to leave on the way counts more than all that are entered. */
+export function distanceTo(line: Line, folderId: string | null, folders: ReadonlyMap<string, Folder>) {
+  const [from, to] = [folderId, parentOf(line)].map((id) => pathOf(id, folders)) as [Folder[], Folder[]]
+  const common = from.find((folder) => to.includes(folder))
+  const steps = (path: Folder[]) => (common ? path.indexOf(common) : path.length)
+  return steps(from) * 100 + steps(to)
+}
+
 /** Whether a folder is inside another one, at any depth. */
 export const isInside = (id: string, outer: string, folders: ReadonlyMap<string, Folder>) =>
   pathOf(folders.get(id)?.parentId, folders).some((folder) => folder.id === outer)
