@@ -75,6 +75,7 @@ export function whyAsked({ kind, hostId, hostName, asRoot, reason }: Approval, s
   if (kind === "hostKey") return "the host’s key isn’t verified yet"
   if (reason === "filesNotShared") return `files on ${host} aren’t shared`
   if (reason === "mayReadTyping") return "it may read what you type in terminals"
+  if (reason === "tooLongToLog") return "it’s too long for the activity log"
   if (share?.moved) return `${host} has changed since you shared it`
   if (share?.unacknowledged) return `${host} is new in ${governs} and not confirmed yet`
   if (kind === "writeFile") return asRoot ? "it writes as root" : `${governs} requires approval for this`

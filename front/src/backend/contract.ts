@@ -859,7 +859,7 @@ export type ApprovalAnswer = "once" | "always" | "deny"
 export type ApprovalKind = "command" | "terminalInput" | "writeFile" | "sudoPassword" | "hostKey"
 
 /** Why no rule can allow a command, or only one for exactly this command. */
-export type ApprovalReason = "filesNotShared" | "mayReadTyping"
+export type ApprovalReason = "filesNotShared" | "mayReadTyping" | "tooLongToLog"
 
 /** What a host can do with archives. Pages offer nothing else. */
 export interface ArchiveCapabilities {

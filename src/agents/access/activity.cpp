@@ -4,6 +4,7 @@
 #include <tuple>
 
 #include "agents/rules/characters.h"
+#include "agents/rules/decision.h"
 
 namespace vostel::agents {
 namespace {
@@ -11,14 +12,13 @@ namespace {
 constexpr size_t most_entries = 500;
 constexpr size_t always_kept = 250;  ///< the newest entries, whatever they are about
 
-/// In characters. Only commands full of invisible characters are longer.
-constexpr size_t longest_detail = 64 * 1024, longest_message = 500;
+constexpr size_t longest_message = 500;  ///< characters
 
 bool is_repetition(const ActivityEntry& a, const ActivityEntry& b) {
   auto deed = [](auto& entry) {
     return std::tie(entry.agentId, entry.hostId, entry.kind, entry.outcome, entry.asRoot, entry.detail);
   };
-  return deed(a) == deed(b);
+  return a.truncated == false && deed(a) == deed(b);
 }
 
 /// Entries about reading are dropped first, then refused and denied actions, then everything else: otherwise
@@ -32,7 +32,7 @@ int weight(const ActivityEntry& entry) {
 }  // namespace
 
 void ActivityList::add(ActivityEntry entry) {
-  auto detail = shortened(entry.detail, longest_detail);
+  auto detail = shortened(entry.detail, longest_logged);
   entry.truncated = detail.size() != entry.detail.size();
   entry.detail = std::move(detail);
   if (entry.message) entry.message = shortened(*entry.message, longest_message);

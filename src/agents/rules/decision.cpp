@@ -29,6 +29,7 @@ struct Judge {
     if (share.commands == CommandLevel::ask) return Ask();
     if (share.files == FileAccess::none && reads_files(command.text))
       return Ask{.reason = ApprovalReason::filesNotShared};
+    if (characters(command.text).size() > longest_logged) return Ask{.reason = ApprovalReason::tooLongToLog};
     if (std::ranges::any_of(share.rules, [&](auto& rule) { return rule_matches(rule, command.text); }))
       return Allow();
     if (may_read_typing(command.text)) return Ask{.reason = ApprovalReason::mayReadTyping};

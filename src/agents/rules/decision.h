@@ -29,8 +29,8 @@ using AgentAction = std::variant<action::Command, action::TerminalInput, action:
 /// What becomes of it.
 struct Allow {};
 /// Why no rule can allow a command, or only one for exactly this command.
-enum class ApprovalReason { filesNotShared, mayReadTyping };
-BOOST_DESCRIBE_ENUM(ApprovalReason, filesNotShared, mayReadTyping)
+enum class ApprovalReason { filesNotShared, mayReadTyping, tooLongToLog };
+BOOST_DESCRIBE_ENUM(ApprovalReason, filesNotShared, mayReadTyping, tooLongToLog)
 struct Ask {
   std::optional<std::string> suggested_rule = {};  ///< would allow exactly this command in the future
   std::optional<ApprovalReason> reason = {};
@@ -41,6 +41,8 @@ struct Refuse {
 using Decision = std::variant<Allow, Ask, Refuse>;
 
 inline constexpr size_t most_rules = 200;  ///< per share or grant
+/// The characters of an action that the activity log keeps. No rule allows a longer one.
+inline constexpr size_t longest_logged = 10'000;
 
 /// Decides according to the rights in force on the server, which include the team's limits.
 Decision decide(const Levels& share, const AgentAction& action);

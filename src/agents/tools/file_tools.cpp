@@ -11,7 +11,6 @@ namespace {
 
 constexpr uint64_t usual_read = 256 * 1024;
 constexpr size_t longest_preview = 128 * 1024;  ///< characters; more than nearly all configuration files have
-constexpr size_t longest_path = 64 * 1024;
 
 struct Use {
   std::string file;  ///< the file to open; empty if there is none
@@ -34,7 +33,8 @@ Task<Result<FileActions>> open_files(Toolbox& box, const Errand& errand, std::st
 /// Finds the server and checks the path of an errand.
 Result<SharedServer> find_place(const Toolbox& box, const Agent& agent, const std::string& server,
                                 std::string_view path) {
-  if (path.size() > longest_path) return fail("The path is too long.");
+  if (path.size() > longest_logged || characters(visible_text(path)).size() > longest_logged)
+    return fail("The path is too long.");
   // The server would close the channel, which may interrupt other writes.
   if (path.contains('\0')) return fail("The path cannot contain a NUL character.");
   return box.find_server(agent, server);

@@ -79,7 +79,7 @@ TEST(Activity, LimitsTheNumberOfEntriesAndTheirTexts) {
   ActivityList list;
   ActivityEntry entry;
   std::string letters;
-  for (int i = 0; i < 64 * 1024; ++i) letters += "ä";
+  for (int i = 0; i < 10'000; ++i) letters += "ä";
   entry.at = 1;
   entry.detail = letters;
   entry.message = letters;

@@ -54,9 +54,7 @@ std::string told(const Decision& decision) {
   if (auto* refused = std::get_if<Refuse>(&decision)) return refused->text;
   auto& ask = std::get<Ask>(decision);
   return "ask" + (ask.suggested_rule ? ": " + *ask.suggested_rule : "") +
-         (!ask.reason                                   ? ""
-          : ask.reason == ApprovalReason::mayReadTyping ? " (may read typing)"
-                                                        : " (reads files)");
+         (ask.reason ? " (" + std::string(record::to_json(*ask.reason).as_string()) + ")" : "");
 }
 
 TEST(Decision, AllowsCommandsByLevelAndRules) {
@@ -73,7 +71,7 @@ TEST(Decision, AllowsCommandsByLevelAndRules) {
            {levels(ask), "uptime", "ask"},
            {with({}), "uptime", "ask: uptime"},
            {with({}), "  df   -h ", "ask: df -h"},
-           {with({}), "cat a; rm b", "ask (reads files)"},
+           {with({}), "cat a; rm b", "ask (filesNotShared)"},
            {with({}, FileAccess::read), "cat a; rm b", "ask"},
            {with({}), "find . -name *", "ask"},
            {with({}), "find . -name *.log", "ask"},  // commands that no rule can express get no suggestion
@@ -83,11 +81,13 @@ TEST(Decision, AllowsCommandsByLevelAndRules) {
            {with({"git status *"}), "git", "ask: git"},
            {with({"git status"}), "git  status", "allow"},
            {with({"git status"}), "git status -s", "ask: git status -s"},
-           {with({"ls *"}), "ls -la", "ask (reads files)"},
-           {with({"ls *"}), "/bin/cat x", "ask (reads files)"},
+           {with({"ls *"}), "ls -la", "ask (filesNotShared)"},
+           {with({"ls *"}), "/bin/cat x", "ask (filesNotShared)"},
            {with({"ls *"}, FileAccess::read), "ls -la", "allow"},
-           {with({"cat *"}, FileAccess::read), "cat /dev/pts/4", "ask (may read typing)"},
-           {with({"cat /proc/1/cgroup"}, FileAccess::read), "cat /proc/1/cgroup", "allow"},
+           {with({"cat *"}, FileAccess::read), "cat /dev/pts/4", "ask (mayReadTyping)"},
+           {with({"cat /proc/1/environ"}, FileAccess::read), "cat /proc/1/environ", "allow"},
+           {with({"wc *"}, FileAccess::read), "wc " + std::string(9997, 'x'), "allow"},
+           {with({"wc *"}, FileAccess::read), "wc " + std::string(9998, 'x'), "ask (tooLongToLog)"},
            {with({"* *", "* x", "*"}), "id x", "ask: id x"},  // invalid, but a file may contain them
            {with(std::vector<std::string>(most_rules, "id")), "uptime", "ask"},
        })
