@@ -373,7 +373,7 @@ TEST(Agents, BecomeRootOnceWhileFilesWithoutASizeAreRead) {
   EXPECT_EQ(content(page.server.home() / "sudo-log"), "\n");
 }
 
-TEST(Agents, CannotReadTheMemoryOfPrograms) {
+TEST(Agents, CannotReadWhatProgramsWereGiven) {
   AgentPage page;
   static const std::string typed = "a passphrase";
   auto memory = "/proc/" + std::to_string(getpid()) + "/mem";
@@ -382,9 +382,19 @@ TEST(Agents, CannotReadTheMemoryOfPrograms) {
                     {"path", memory},
                     {"offset", reinterpret_cast<uintptr_t>(typed.data())},
                     {"max_bytes", typed.size()}};
-  EXPECT_THAT(page.call("read_file", read).text, testing::Not(HasSubstr(typed)));
-  EXPECT_THAT(page.call("read_file", {{"server", "box"}, {"path", "/proc/meminfo"}}).text,
-              HasSubstr("MemTotal"));
+  EXPECT_THAT(page.call("read_file", read).text, HasSubstr("may contain passwords"));
+  auto program = fs::path(memory).parent_path();
+  fs::create_symlink(program, page.server.home() / "link");
+  auto content = [&](std::string path) {
+    return page.call("read_file", {{"server", "box"}, {"path", path}}).text;
+  };
+  for (std::string path :
+       {(program / "environ").string(), (program / "task" / program.filename() / "cmdline").string(),
+        std::string("/proc/self/environ"), std::string("link/environ")})
+    EXPECT_THAT(content(path), HasSubstr("may contain passwords")) << path;
+  EXPECT_THAT(content("link/status"), HasSubstr("VmRSS"));
+  EXPECT_THAT(content("/proc/meminfo"), HasSubstr("MemTotal"));
+  EXPECT_THAT(content("/proc/net/dev"), HasSubstr("lo:"));
 }
 
 // Rights are checked when they are used, not only when the request was made.

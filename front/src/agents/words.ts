@@ -74,7 +74,7 @@ export function whyAsked({ kind, hostId, hostName, asRoot, reason }: Approval, s
   const governs = share?.folder ? plain(state.folders[share.folder]?.label.name ?? host) : host
   if (kind === "hostKey") return "the host’s key isn’t verified yet"
   if (reason === "filesNotShared") return `files on ${host} aren’t shared`
-  if (reason === "mayReadTyping") return "it may read what you type in terminals"
+  if (reason === "mayReadTyping") return "it may read passwords from terminals or running programs"
   if (reason === "tooLongToLog") return "it’s too long for the activity log"
   if (share?.moved) return `${host} has changed since you shared it`
   if (share?.unacknowledged) return `${host} is new in ${governs} and not confirmed yet`

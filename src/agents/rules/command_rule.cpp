@@ -6,7 +6,7 @@
 #include <ranges>
 
 #include "agents/rules/characters.h"
-#include "base/text.h"
+#include "agents/rules/private_files.h"
 
 namespace vostel::agents {
 namespace {
@@ -22,45 +22,6 @@ bool has_shell_syntax(std::string_view text) {
 
 std::string joined(const std::vector<std::string_view>& words) {
   return fmt::format("{}", fmt::join(words, " "));
-}
-
-/// Whether a name in a path is "..", or a shell may replace it by that.
-bool leads_up(std::string_view name) {
-  return name.size() > 1 && name[0] == '.' && std::string_view(".*?[").contains(name[1]);
-}
-
-/// Whether a shell may replace a name in a path by any other without a dot, or by "..".
-bool is_pattern(std::string_view name) {
-  if (name.find_first_of("*?[") == name.npos) return false;
-  return leads_up(name) || name.contains('[') || !name.contains('.');
-}
-
-/// Whether an argument may lead to what the user types elsewhere: to a terminal in /dev, or into a program in
-/// /proc. Both may begin anywhere in a path, as links may lead to them, and some logins begin in "/".
-bool may_lead_to_typing(std::string_view argument) {
-  constexpr std::string_view terminals[] = {"pts", "tty", "fd", "std", "char", "console", "vcs", "input"};
-  std::string path;
-  for (char c : argument)
-    if (c != '"' && c != '\'') path += ascii_lower(c);  // some systems ignore the case
-  std::string_view folder;
-  bool is_top = false;  // the folder may be in "/"
-  auto is = [&](std::string_view place) {
-    return folder == place || (folder.starts_with('-') && folder.ends_with(place));  // "--files0-from=dev"
-  };
-  for (auto part : std::views::split(path, '/')) {
-    std::string_view name(part);
-    if (name.empty() || name == ".") continue;
-    // "~sys" is /dev on Debian.
-    bool is_any =
-        folder == ".." || (is_top && is_pattern(folder)) || (folder.starts_with('~') && folder.size() > 1);
-    bool is_terminal = std::ranges::any_of(terminals, [&](auto begin) { return name.starts_with(begin); });
-    bool is_program = (name[0] >= '0' && name[0] <= '9') || name.ends_with("self");
-    if ((is_any || is("dev")) && (is_terminal || is_pattern(name))) return true;
-    if ((is_any || is("proc")) && (is_program || is_pattern(name))) return true;
-    is_top = folder.empty() || folder.starts_with('~') || leads_up(folder);
-    folder = name;
-  }
-  return false;
 }
 
 }  // namespace
@@ -96,7 +57,7 @@ bool rule_matches(std::string_view rule, std::string_view command) {
 bool may_read_typing(std::string_view command) {
   auto given = words(command);
   if (given.empty() || given[0] == "ls") return false;  // it shows only names
-  return std::ranges::any_of(given, may_lead_to_typing);
+  return std::ranges::any_of(given, may_be_private);
 }
 
 std::optional<std::string> rule_for(std::string_view command) {

@@ -15,11 +15,10 @@ Result<std::string> validate_command_rule(std::string_view rule);
 
 /// Whether a normalized rule allows a command. Words are compared byte for byte. A command with shell syntax
 /// never matches. "*" matches all arguments, including those with which a program changes files or runs
-/// another program. Only what may_read_typing() requires a rule of its own.
+/// another program, except if may_read_typing().
 bool rule_matches(std::string_view rule, std::string_view command);
 
-/// Whether an argument may lead to a terminal or into a running program, where a command could read what the
-/// user types, such as a password.
+/// Whether an argument may lead to a private file, which may have what the user types elsewhere.
 bool may_read_typing(std::string_view command);
 
 /// Returns the rule that allows exactly this command, or nothing if no rule can express it.

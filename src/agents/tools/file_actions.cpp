@@ -1,5 +1,6 @@
 #include "agents/tools/file_actions.h"
 
+#include "agents/rules/private_files.h"
 #include "base/encoding.h"
 #include "base/text.h"
 #include "connect/host_words.h"
@@ -12,7 +13,8 @@ namespace {
 
 constexpr size_t most_entries = 1000;
 constexpr size_t longest_reason = 300;
-constexpr uint64_t last_offset = INT64_MAX;  ///< the maximum size of a file
+constexpr uint64_t last_offset = INT64_MAX;     ///< the maximum size of a file
+constexpr uint64_t largest_usual = 1ULL << 40;  ///< bytes
 
 std::string_view type_of(const wire::sftp::Attributes& attributes) {
   if (attributes.is_directory()) return "directory";
@@ -138,12 +140,17 @@ Task<ActionResult> FileActions::read(std::string path, uint64_t offset, uint64_t
   auto file = co_await client->open_reader(path);
   if (!file) co_return failed("open", path, file.error());
   auto attributes = co_await file->stat();
-  uint64_t end = std::min(attributes ? attributes->size.value_or(last_offset) : last_offset, last_offset);
+  uint64_t size = attributes ? attributes->size.value_or(0) : 0;
+  // The system's own files have no size, or that of all memory. Links like /dev/core lead there, too.
+  if (size == 0 || size > largest_usual) {
+    auto real = co_await client->real_path(path);
+    if (is_private(real ? *real : path))
+      co_return ActionResult::failed(
+          fmt::format("Could not read {}: It may contain passwords of running programs.", valid_text(path)));
+  }
   size_t cap = std::min<uint64_t>(most, most_bytes);
   Bytes bytes;
-  // Nothing is read from beyond the end. Files that the system generates have no size, but from an offset,
-  // /proc/PID/mem has what the user types in other programs.
-  if (offset <= end) {
+  if (offset <= last_offset) {
     file->seek(offset);
     bytes.resize(cap + 1);  // one byte more shows whether the file continues
   }

@@ -254,6 +254,12 @@ cat ~/.wine/dosdevices/z:/dev/pts/4
 cat /run/shm/../pts/4
 cat /proc/sys/../812/environ
 du --files0-from=/proc/812/environ
+cat /proc/812/cmdline
+cat /proc/812/task/812/environ
+cat /proc/812/status/../environ
+cat /proc/812/net/../environ
+cat /proc/*/stat*
+tail -c 1000 /proc/kcore
 less /dev/tty1
 )__";
 
@@ -310,6 +316,8 @@ du -sh /home/*/* /srv/shop-dev/*
 ls -l /dev/sd* /proc/812/cwd
 tail -n 50 /var/log/*/2027-01-02.log
 cat /proc/meminfo /proc/net/dev /proc/sys/vm/*
+cat /proc/1/cgroup /proc/812/status /proc/self/mountinfo /proc/1/net/tcp
+grep VmRSS /proc/*/status
 cat "/srv/my shop/notes" ../shop/notes
 head -n 20 /var/log/syslog
 tail -n 100 -f /var/log/nginx/access.log
