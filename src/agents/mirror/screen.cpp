@@ -51,11 +51,14 @@ Screen::Line Screen::cursor_line() const {
 }
 
 Screen::Typed Screen::typed() const {
-  // A wide character that doesn't fit leaves the last column empty.
-  auto is_full = [&](size_t row) { return rows_[row].size() + 1 >= width_; };
+  // Some shells begin the next row themselves. Full-screen programs fill rows that have nothing in common.
+  auto wraps = [&](size_t row) {
+    auto& cells = rows_[row];
+    return !cells.empty() && (cells.back().wraps || (!alternate_ && cells.size() == width_));
+  };
   size_t first = cursor_.row, last = cursor_.row;
-  while (first > 0 && is_full(first - 1)) --first;
-  while (last + 1 < height_ && is_full(last)) ++last;
+  while (first > 0 && wraps(first - 1)) --first;
+  while (last + 1 < height_ && wraps(last)) ++last;
   Row before, after;
   for (size_t row = first; row <= last; ++row) {
     auto& part = row < cursor_.row ? before : after;
@@ -71,9 +74,9 @@ Screen::Typed Screen::typed() const {
 
 std::string Screen::text_of(std::span<const Cell> cells) {
   std::string text;
-  for (auto [character, mark] : cells) {
-    if (character) append_character(text, character);
-    if (mark) append_character(text, mark);
+  for (auto& cell : cells) {
+    if (cell.character) append_character(text, cell.character);
+    if (cell.mark) append_character(text, cell.mark);
   }
   return text;
 }
@@ -125,6 +128,7 @@ void Screen::print(char32_t character) {
   size_t width = is_wide(character) && width_ > 1 ? 2 : 1;
   if (cursor_.wraps || cursor_.column + width > width_) {
     if (autowrap_) {
+      if (!row().empty()) row().back().wraps = true;
       cursor_.column = 0;
       next_row();
     } else {

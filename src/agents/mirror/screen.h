@@ -53,6 +53,7 @@ class Screen {
   struct Cell {
     char32_t character = ' ';  ///< 0 for the second half of a wide character
     char32_t mark = 0;         ///< a combining mark; only one is stored
+    bool wraps = false;        ///< the text goes on in the next row
   };
   using Row = std::vector<Cell>;  ///< only as long as its last written cell
   struct Cursor {

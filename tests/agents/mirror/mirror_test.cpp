@@ -94,6 +94,9 @@ TEST(Screen, ShowsWhatIsTypedAroundTheCursor) {
            {"old\r\n$ rm -rf ", "$ rm -rf ", ""},      // the next character begins a new row
            {"old\r\n$ rm -rf漢x", "$ rm -rf漢x", ""},  // the wide character begins one
            {"old\x1b[3;5H", "    ", ""},
+           {"$ rm -rf  \r\n/srv/shop", "$ rm -rf  /srv/shop", ""},  // some shells begin the row themselves
+           {"1234567890\x1b[K\r\n1234567890\x1b[K\r\nq", "q", ""},  // `top`
+           {"\x1b[?1049h\x1b[H1234567890\r\n1234567890\r\nq", "q", ""},
        }) {
     Screen screen;
     screen.resize(4, 10);
