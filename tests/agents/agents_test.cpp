@@ -196,6 +196,10 @@ TEST(Agents, WithdrawARequestWhenTheyCancelTheirCall) {
   first.get();
   EXPECT_EQ(cancel(), 0);
   EXPECT_EQ(second.get().text, "You cancelled this request.");
+  auto log = page.backend.call("agents_list_activity").as_array();
+  EXPECT_FALSE(log[0].as_object().contains("cancelled"));
+  EXPECT_EQ(log[1].at("cancelled"), true);
+  EXPECT_FALSE(log[1].as_object().contains("message"));
 }
 
 /// Waits until the log has `count` entries, and returns the last one.

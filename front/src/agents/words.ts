@@ -48,8 +48,8 @@ export const sayDeed = ({ kind, detail, asRoot }: Pick<Activity, "kind" | "detai
   `${verbs[kind]}${detail}${asRoot ? ", as root" : ""}`
 
 /** For a command that has failed, the exit status matters more than that it was allowed. */
-export const sayOutcome = ({ outcome, exitCode }: Activity) =>
-  exitCode && outcome !== "failed" ? `exit ${exitCode}` : outcome
+export const sayOutcome = ({ outcome, exitCode, cancelled }: Activity) =>
+  cancelled ? "cancelled" : exitCode && outcome !== "failed" ? `exit ${exitCode}` : outcome
 
 const decisions: Record<Activity["outcome"], string> = {
   allowed: "allowed without asking",
@@ -60,12 +60,12 @@ const decisions: Record<Activity["outcome"], string> = {
 }
 
 /** The same with who decided it: "approved by you, exit 1". */
-export const explainOutcome = ({ outcome, exitCode }: Activity) =>
-  decisions[outcome] + (exitCode ? `, exit ${exitCode}` : "")
+export const explainOutcome = ({ outcome, exitCode, cancelled }: Activity) =>
+  cancelled ? "cancelled by the agent" : decisions[outcome] + (exitCode ? `, exit ${exitCode}` : "")
 
 /** The class of what `sayOutcome` returns. A command that has failed isn't shown like one that was approved. */
-export const toneOf = ({ outcome, exitCode }: Activity) =>
-  exitCode && outcome === "approved" ? "allowed" : outcome
+export const toneOf = ({ outcome, exitCode, cancelled }: Activity) =>
+  cancelled || (exitCode && outcome === "approved") ? "allowed" : outcome
 
 /** Returns why an agent needs approval: "no rule in Production allows it". */
 export function whyAsked({ kind, hostId, hostName, asRoot, reason }: Approval, state: AgentsState) {

@@ -758,6 +758,8 @@ export interface ActivityEntry {
   outcome: ActivityOutcome
   exitCode?: number
   message?: string
+  /** only when true: the agent no longer wanted it, and nothing was done */
+  cancelled?: boolean
 }
 
 export type ActivityKind = "command" | "listDirectory" | "readFile" | "writeFile" | "terminalOpen" | "terminalInput" | "terminalClose"

@@ -37,10 +37,11 @@ struct ActivityEntry {
   ActivityOutcome outcome = ActivityOutcome::allowed;
   std::optional<int64_t> exitCode;
   std::optional<std::string> message;
+  std::optional<bool> cancelled;  ///< only when true: the agent no longer wanted it, and nothing was done
 };
 BOOST_DESCRIBE_STRUCT(ActivityEntry, (),
                       (at, agentId, agentName, hostId, hostName, kind, detail, truncated, terminalId, asRoot,
-                       outcome, exitCode, message))
+                       outcome, exitCode, message, cancelled))
 
 /// The entries that made room for newer ones.
 struct RemovedActivity {

@@ -13,6 +13,7 @@ constexpr Log log{"vostel_lib::agents"};
 constexpr std::string_view closed_text = "vostel was locked or quit before this was finished.";
 constexpr std::string_view changed_text =
     "What you may do on this server was changed before this was finished.";
+constexpr std::string_view cancelled_text = "You cancelled this request.";
 
 }  // namespace
 
@@ -123,7 +124,7 @@ Task<ToolResult> Errands::run(Errand& errand, std::optional<Approval> question, 
   auto outcome = result.is_error ? ActivityOutcome::failed
                  : question      ? ActivityOutcome::approved
                                  : ActivityOutcome::allowed;
-  states_.activity.record(errand.entry(outcome, result.message, result.exit_code));
+  record(errand.entry(outcome, result.message, result.exit_code));
   co_return std::move(result);
 }
 
@@ -144,8 +145,16 @@ Task<> Errands::until_unallowed(const Errand& errand) {
 }
 
 ToolResult Errands::end(const Errand& errand, ActivityOutcome outcome, std::string text) {
-  states_.activity.record(errand.entry(outcome, text));
+  record(errand.entry(outcome, text));
   return tool_error(std::move(text));
+}
+
+void Errands::record(ActivityEntry entry) {
+  if (entry.message == cancelled_text) {  // it's written for the agent
+    entry.message.reset();
+    entry.cancelled = true;
+  }
+  states_.activity.record(std::move(entry));
 }
 
 Result<void> Errands::may_go_on(const Errand& errand) const {
@@ -169,7 +178,7 @@ Result<void> Errands::may_go_on(const Errand& errand) const {
 
 Result<void> Errands::may_still(const Errand& errand) const {
   TRY(may_go_on(errand));
-  if (states_.requests.is_cancelled(errand.request_id)) return fail("You cancelled this request.");
+  if (states_.requests.is_cancelled(errand.request_id)) return fail(std::string(cancelled_text));
   auto now = states_.rights.in_force(errand.server.id);
   if (errand.unasked && !std::holds_alternative<Allow>(decide(*now, *errand.unasked)))
     return fail("The rule that allowed this was removed before it began. Try again.");

@@ -91,6 +91,7 @@ class Errands {
   Task<> until_unallowed(const Errand& errand);
   Task<> add_rule(const Errand& errand, std::string rule);
   ToolResult end(const Errand& errand, ActivityOutcome outcome, std::string text);
+  void record(ActivityEntry entry);
 
   account::Scope& scope_;
   States states_;
