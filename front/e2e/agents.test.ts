@@ -26,6 +26,11 @@ class Agent {
   run(command: string) {
     return this.use("run_command", { server: "127.0.0.1", command })
   }
+  /** Asks to run a command, and cancels that soon. */
+  async bother(command: string) {
+    const call = { name: "run_command", arguments: { server: "127.0.0.1", command } }
+    await this.client.callTool(call, undefined, { signal: AbortSignal.timeout(300) }).catch(() => {})
+  }
 }
 
 /** Turns agents on, on the agents page, and connects one with a new access key. */
@@ -37,6 +42,7 @@ async function letIn(app: App): Promise<Agent> {
   await app.press("New access key")
   await app.type("Name", "Laptop")
   await app.press("Create key")
+  await app.sees("Copy the key now")
   await app.press("New access key")
   await app.sees("The access key for Laptop won’t be shown again.")
   await app.answer("Cancel")
@@ -191,7 +197,7 @@ test("keys for a request that its agent withdraws go nowhere, and the next reque
   const harmful = agent.run("rm x").catch(() => {})
   await agent.use("close_terminal", { terminal_id })
   await harmless
-  await app.sees("Withdrawn")
+  await app.sees(/Result\s+withdrawn/)
   app.xdotool("type", "--delay", 300, "cdefgh")
   expect(await app.text()).not.toContain("wants to run a command on 127.0.0.1\n")
   await app.run("await new Promise((resolve) => setTimeout(resolve, 1100))")
@@ -199,4 +205,33 @@ test("keys for a request that its agent withdraws go nowhere, and the next reque
   await app.sees(/[$#] echo \$\(\(6 \* 7\)\)\s+42/)
   await app.answer("Allow once")
   await harmful
+})
+
+test("an agent that asks and cancels again and again can be dismissed", async () => {
+  await using server = await Sshd.start()
+  await using app = await App.start()
+  await openTerminal(app, server)
+  await app.strike([keys.control, keys.shift, "h"])
+  await app.press("AI agents off")
+  const agent = await letIn(app)
+  await app.press("Share")
+  await app.type("Host or folder", "127")
+  await app.strike(keys.enter)
+  await app.press("Save")
+  await app.sees("no files")
+
+  let isDismissed = false
+  const bothering = (async () => {
+    for (let i = 0; !isDismissed; ++i) await agent.bother(`rm ${i}`)
+  })()
+  for (let i = 0; i < 2; ++i) {
+    await new Promise((resolve) => setTimeout(resolve, 1500)) // the next request has come, and ended
+    await app.sees(/Result\s+withdrawn/)
+    await app.press("Dismiss")
+  }
+  await new Promise((resolve) => setTimeout(resolve, 1500))
+  expect(await app.text()).not.toContain("Laptop wants to run a command")
+  isDismissed = true
+  await bothering
+  await app.sees(/rm 1\s+cancelled/)
 })

@@ -225,6 +225,7 @@ export function agents(emit: Emit): Answers {
     },
     agents_answer_approval: ({ id }) => answered(id),
     agents_answer_password: ({ id }) => answered(id),
+    "agents.dismiss_request": () => state,
     agents_bridge_answer: () => true,
     agents_list_activity: () => log,
     "agents.removed_activity": () => null,

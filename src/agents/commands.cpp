@@ -224,6 +224,13 @@ Result<void> agents_answer_password(Agents& agents, std::string id, SecureString
   return agents.approvals().answer_password(id, std::move(password));
 }
 
+/// Must be called when the user closes a request that has ended. Otherwise its agent could cover the page by
+/// sending and cancelling one after another.
+Snapshot dismiss_request(Agents& agents, std::string agentId) {
+  agents.approvals().dismiss(agentId);
+  return take_snapshot(agents);
+}
+
 /// Returns false if the back end no longer waits for the answer.
 bool agents_bridge_answer(Agents& agents, std::string requestId, std::optional<json::value> value,
                           std::optional<std::string> error) {
@@ -287,6 +294,7 @@ void add_commands(bridge::Commands& commands) {
   commands.add("agents_acknowledge_hosts", main_window, agents_acknowledge_hosts, {"hostIds"});
   commands.add("agents_answer_approval", main_window, agents_answer_approval, {"id", "answer"});
   commands.add("agents_answer_password", main_window, agents_answer_password, {"id", "password"});
+  commands.add("agents.dismiss_request", main_window, dismiss_request, {"agentId"});
   commands.add("agents_bridge_answer", main_window, agents_bridge_answer, {"requestId", "value", "error"});
   commands.add("agents.ask_to_sign_in", main_window, ask_to_sign_in, {"requestId", "tabId"});
   commands.add("agents_list_activity", main_window, agents_list_activity);

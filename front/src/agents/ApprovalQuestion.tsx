@@ -3,10 +3,9 @@ import { memo, useLayoutEffect, useMemo, useRef, useState } from "react"
 import { type Approval, call } from "../backend"
 import { Secret } from "../ui/Form"
 import { Question } from "../ui/Question"
-import { State } from "../ui/State"
 import { clock, counted, plain, sizeText } from "../ui/text"
 import { countForeign, countHidden, drawable, partsOf, reachesHistory } from "./hiddenCharacters"
-import { answering, useShownApproval } from "./shownApproval"
+import { answering, dismiss, useShownApproval } from "./shownApproval"
 import { TabOfTerminal } from "./TabOfTerminal"
 import { sayDeed, whyAsked } from "./words"
 
@@ -66,16 +65,14 @@ export function ApprovalQuestion({ approval, isOver }: ApprovalQuestionProps) {
   )
   if (isOver)
     return (
-      <section className="question on-top" aria-label={title}>
-        <h1>
-          <State is="stopped" />
-          {title}
-        </h1>
+      <Question
+        title={title}
+        state="stopped"
+        cameByItself
+        main={{ label: "Dismiss", act: () => dismiss(approval) }}
+      >
         {subject}
-        <p className="over" role="alert">
-          Withdrawn
-        </p>
-      </section>
+      </Question>
     )
   return (
     <Question
@@ -270,11 +267,13 @@ function Facts({ approval, isOver }: ApprovalQuestionProps) {
           </dd>
         </>
       )}
-      {!isOver && (
-        <>
-          <dt>Expires</dt>
-          <dd>{clock(expiresAt)} unless you answer</dd>
-        </>
+      <dt>{isOver ? "Result" : "Expires"}</dt>
+      {isOver ? (
+        <dd className="over" role="alert">
+          withdrawn
+        </dd>
+      ) : (
+        <dd>{clock(expiresAt)} unless you answer</dd>
       )}
     </dl>
   )

@@ -3,7 +3,7 @@ import { type MouseEvent, useLayoutEffect, useRef } from "react"
 import { type Approval, call, on } from "../backend"
 import { Asked, Question } from "../ui/Question"
 import { closeQuestion, openQuestion } from "../ui/questions"
-import { surprise } from "../ui/surprise"
+import { guard, surprise } from "../ui/surprise"
 import { counted, plain } from "../ui/text"
 import { useAction } from "../ui/useAction"
 import { ApprovalQuestion, titleOf } from "./ApprovalQuestion"
@@ -31,33 +31,38 @@ export function showApprovals() {
 function Approvals() {
   const { approval, isOver } = useShownApproval()
   const others = useAgents(({ state }) => state?.approvals ?? none).filter(({ id }) => id !== approval?.id)
-  const guard = useMoveGuard([approval, ...others].map((one) => one?.id))
+  const moveGuard = useMoveGuard(approval?.id)
   if (!approval) return null
   return (
-    <div className="approvals" {...guard}>
-      <Asked key={`${approval.id} ${isOver}`} value={{ question: approval, takesFocus: false }}>
+    <div className="approvals" {...moveGuard}>
+      <Asked
+        key={`${approval.id} ${isOver}`}
+        value={{ question: isOver ? null : approval, takesFocus: false }}
+      >
         <ApprovalQuestion approval={approval} isOver={isOver} />
       </Asked>
-      {others.length > 0 && <Others others={others} open={isOver ? others : [approval, ...others]} />}
+      {others.length > 0 && !isOver && <Others others={others} open={[approval, ...others]} />}
     </div>
   )
 }
 
-/** When a request is answered, the next one takes its place. Clicks are ignored for a moment, as they may be meant for
- *  the one before. */
-function useMoveGuard(ids: (string | undefined)[]) {
-  const before = useRef(ids)
+/** When a request is answered, the next one takes its place, and a long one makes room for others. Clicks are ignored for
+ *  a moment then, as they may be meant for what was there before. */
+function useMoveGuard(id: string | undefined) {
+  const box = useRef<HTMLDivElement>(null)
+  const before = useRef("")
   const moved = useRef(-Infinity)
   useLayoutEffect(() => {
-    if (before.current.some((id, index) => ids[index] !== id)) moved.current = performance.now()
-    before.current = ids
+    const now = `${id} ${box.current?.querySelector(".buttons")?.getBoundingClientRect().top}`
+    if (before.current !== now) moved.current = performance.now()
+    before.current = now
   })
   const stop = (event: MouseEvent) => {
     if (performance.now() - moved.current > surprise) return
     event.preventDefault()
     event.stopPropagation()
   }
-  return { onMouseDownCapture: stop, onClickCapture: stop }
+  return { ref: box, onMouseDownCapture: stop, onClickCapture: stop }
 }
 
 /** The most requests to list. More must not cover what the user is doing. */
@@ -74,7 +79,7 @@ function Others({ others, open }: { others: Approval[]; open: Approval[] }) {
       Promise.allSettled(ids.map((id) => call("agents_answer_approval", { id, answer: "deny" }))),
     )
   return (
-    <div className="question others">
+    <div className="question others" ref={guard}>
       <ul>
         {others.slice(0, mostListedRequests).map((approval) => (
           <li key={approval.id}>

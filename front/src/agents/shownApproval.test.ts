@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest"
 
-import type { AgentsState } from "../backend"
-import { answering, followApprovals, useShownApproval } from "./shownApproval"
+import type { AgentsState, Approval } from "../backend"
+import { answering, dismiss, followApprovals, useShownApproval } from "./shownApproval"
 import { useAgents } from "./store"
 
 const state = (...ids: string[]) =>
@@ -28,6 +28,18 @@ test("a request that was withdrawn stays for a while, and only then comes the ne
   expect(shown()).toBe("harmless is over")
   await vi.advanceTimersByTimeAsync(200)
   expect(shown()).toBe("other")
+})
+
+test("a request that was withdrawn can be dismissed, together with those that the back end hides then", async () => {
+  const invoke = vi.fn(async () => ({ approvals: [{ id: "of another" }] }))
+  vi.stubGlobal("window", { __VOSTEL__: { invoke } })
+  state("first")
+  state("second", "of another")
+  await dismiss({ agentId: "a" } as Approval)
+  expect(invoke).toHaveBeenCalledWith("agents.dismiss_request", { agentId: "a" })
+  expect(shown()).toBe("of another")
+  await vi.advanceTimersByTimeAsync(6000)
+  expect(shown()).toBe("of another")
 })
 
 test("a request that an edit of its host has ended still shows where it was for", () => {

@@ -1,7 +1,7 @@
 import { create } from "zustand"
 
-import type { AgentsState, Approval } from "../backend"
-import { useAgents } from "./store"
+import { type AgentsState, type Approval, call } from "../backend"
+import { updateFrom, useAgents } from "./store"
 
 /** The request that the user is asked about. There is only one at a time. */
 interface Shown {
@@ -59,6 +59,13 @@ let timer: ReturnType<typeof setTimeout> | undefined
 function next() {
   useShownApproval.setState(none)
   update()
+}
+
+/** Closes a request that has ended. */
+export async function dismiss({ agentId }: Approval) {
+  await updateFrom(call("agents.dismiss_request", { agentId })) // may hide the next one
+  clearTimeout(timer)
+  next()
 }
 
 /** Chooses the request to show until the returned function is called. */

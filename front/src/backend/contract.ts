@@ -7,6 +7,9 @@ export interface Commands {
   accounts_remove(args: { userId: string }): null
   /** Must be called when an agent's terminal needs the user to sign in. */
   "agents.ask_to_sign_in"(args: { requestId: string; tabId: string }): null
+  /** Must be called when the user closes a request that has ended. Otherwise its agent could cover the page by
+   *  sending and cancelling one after another. */
+  "agents.dismiss_request"(args: { agentId: string }): AgentsSnapshot
   /** Returns which older entries are missing, if there are any. */
   "agents.removed_activity"(): RemovedActivity | null
   /** Confirms what agents may do on hosts that are new in a shared folder, or that have moved. Returns those

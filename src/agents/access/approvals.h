@@ -47,6 +47,9 @@ class Approvals {
   Result<void> answer(const std::string& id, ApprovalAnswer answer);
   Result<void> answer_password(const std::string& id, SecureString password);
 
+  /// Counts as a denial, for an agent that has withdrawn its request before the user could answer.
+  void dismiss(const std::string& agent_id) { note_answer(agent_id, true); }
+
   /// Whether this agent's requests are hidden, as the user has denied several.
   bool is_paused(const std::string& agent_id) const;
 
