@@ -7,6 +7,7 @@
 #include <boost/asio/write.hpp>
 #include <latch>
 
+#include "agents/mcp/client_account.h"
 #include "agents/mcp/http_server.h"
 #include "agents/mcp/request_check.h"
 #include "rt/race.h"
@@ -93,6 +94,24 @@ TEST(HttpServer, ServesOnlyTheUserAndRoot) {
         co_await send(client, "GET / HTTP/1.1\r\n\r\n");
         EXPECT_THAT(co_await read(client, "No."), HasSubstr(account ? "who runs it." : "No.")) << address;
       }
+  }());
+}
+
+TEST(HttpServer, FindsAClientsAccountAlsoInTheSystemsLists) {
+  rt::run([]() -> Task<> {
+    tcp::acceptor acceptor(co_await rt::asio::this_coro::executor, {rt::asio::ip::address_v4::loopback(), 0});
+    for (std::string address : {"127.0.0.1", "::ffff:127.0.0.1"}) {
+      auto client = co_await connect(acceptor.local_endpoint().port(), address);
+      auto accepted = acceptor.accept();
+      auto end = accepted.remote_endpoint();
+      for (auto find : {account_of_client, account_in_lists}) {
+        EXPECT_EQ(find(end, accepted.local_endpoint()), geteuid()) << address;
+        EXPECT_EQ(find(end, {end.address(), 1}), std::nullopt);
+      }
+      client.close();
+      for (auto find : {account_of_client, account_in_lists})
+        EXPECT_EQ(find(end, accepted.local_endpoint()), std::nullopt) << address;
+    }
   }());
 }
 
