@@ -77,16 +77,18 @@ Task<Result<void, Failure>> write_and_close(wire::sftp::FileWriter file, ByteVie
 }  // namespace
 
 ActionResult FileActions::failed(std::string_view verb, const std::string& path,
-                                 const wire::sftp::Failure& failure) const {
-  using Kind = wire::sftp::Failure::Kind;
-  // A server that is blocked, for example by a pipe without a writer, can't process other requests on this
-  // channel.
-  if (failure.kind == Kind::channel || failure.kind == Kind::timed_out) {
-    connection->forget(client);
-    place = nullptr;
-  }
+                                 const Failure& failure) const {
+  note(failure);
   return ActionResult::failed(fmt::format("Could not {} {}: {}", verb, valid_text(path),
                                           connect::host_words(failure.text(), longest_reason)));
+}
+
+void FileActions::note(const Failure& failure) const {
+  // A server that is blocked, for example by a pipe without a writer, can't process other requests on this
+  // channel.
+  if (failure.kind != Failure::Kind::channel && failure.kind != Failure::Kind::timed_out) return;
+  connection->forget(client);
+  place = nullptr;
 }
 
 Task<ActionResult> FileActions::list(std::string path) const {
@@ -178,7 +180,7 @@ Task<ActionResult> FileActions::replace(std::shared_ptr<sessions::Files> files, 
                           connect::host_words(written.error().message, longest_reason));
   // The error doesn't tell whether the channel still works.
   if (auto answer = co_await client->real_path("/"); !answer) {
-    (void)failed("write", write.path, answer.error());
+    note(answer.error());
     text += "; the new version may be there nevertheless. Check the file before you rely on it.";
   }
   co_return ActionResult::failed(std::move(text));

@@ -43,6 +43,8 @@ struct FileActions {
   Task<ActionResult> replace(std::shared_ptr<sessions::Files> files, const Write& write) const;
   ActionResult failed(std::string_view verb, const std::string& path,
                       const wire::sftp::Failure& failure) const;
+  /// Drops the channel if this failure means that it no longer works.
+  void note(const wire::sftp::Failure& failure) const;
 };
 
 }  // namespace vostel::agents
