@@ -17,12 +17,13 @@ const variants = "[\\p{CWKCF}\\u1100-\\u11FF\\uA960-\\uA97F\\uD7B0-\\uD7FF]"
 /** The sign for "micro" has two codes. */
 const micro = "\\u00B5\\u03BC"
 
-/** All that a command may contain without looking like something else, as "ı" and "ĳ" do. A letter that is followed by a
- *  separate accent isn't part of it: it looks like a letter with one code, even like "i" if the accent is a dot. */
-const latinLetters =
-  "\\u00C0-\\u00D6\\u00D8-\\u00F6\\u00F8-\\u0130\\u0134-\\u0137\\u0139-\\u013E\\u0141-\\u0148\\u014A-\\u017E"
-const latinText = `[\\n\\t -~\\u00AA\\u00BA${latinLetters}${micro}]`
-const commandText = `(?:${latinText}|(?!${variants})${eastAsian})(?!\\p{M})`
+/** Latin letters that look like others: ı, ĳ, ĸ, ŀ, ŉ and ſ. */
+const latinVariants = "[\\u0131-\\u0133\\u0138\\u013F\\u0140\\u0149\\u017F]"
+
+/** All that a command may contain without looking like something else. A letter that is followed by a separate accent
+ *  isn't part of it: it looks like a letter with one code, even like "i" if the accent is a dot. */
+const latinText = `[\\n\\t -~\\u00AA\\u00BA\\u00C0-\\u00D6\\u00D8-\\u00F6\\u00F8-\\u017F${micro}]`
+const commandText = `(?:(?!${latinVariants})${latinText}|(?!${variants})${eastAsian})(?!\\p{M})`
 const foreignSigns = new RegExp(`(?:(?!${commandText})[^])+`, "gu")
 
 const word = /[\p{L}\p{M}\p{N}]+/gu
