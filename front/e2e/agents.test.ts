@@ -53,6 +53,20 @@ async function letIn(app: App): Promise<Agent> {
   return agent
 }
 
+/** Creates a host for the server, and connects an agent that must ask before each command there. */
+async function letInto(app: App, server: Sshd): Promise<Agent> {
+  await openTerminal(app, server)
+  await app.strike([keys.control, keys.shift, "h"])
+  await app.press("AI agents off")
+  const agent = await letIn(app)
+  await app.press("Share")
+  await app.type("Host or folder", "127")
+  await app.strike(keys.enter)
+  await app.press("Save")
+  await app.sees("no files")
+  return agent
+}
+
 test("the password prompt for an agent's terminal names the agent, and can be found from other windows", async () => {
   await using server = await Sshd.start()
   await using app = await App.start({ hasManager: true })
@@ -178,15 +192,7 @@ test("an agent runs only what the user allows, and nothing while the vault is lo
 test("keys for a request that its agent withdraws go nowhere, and the next request doesn't take its place at once", async () => {
   await using server = await Sshd.start()
   await using app = await App.start()
-  await openTerminal(app, server)
-  await app.strike([keys.control, keys.shift, "h"])
-  await app.press("AI agents off")
-  const agent = await letIn(app)
-  await app.press("Share")
-  await app.type("Host or folder", "127")
-  await app.strike(keys.enter)
-  await app.press("Save")
-  await app.sees("no files")
+  const agent = await letInto(app, server)
   const { terminal_id } = JSON.parse(await agent.use("open_terminal", { server: "127.0.0.1" }))
 
   await app.strike([keys.alt, "1"])
@@ -210,15 +216,7 @@ test("keys for a request that its agent withdraws go nowhere, and the next reque
 test("an agent that asks and cancels again and again can be dismissed", async () => {
   await using server = await Sshd.start()
   await using app = await App.start()
-  await openTerminal(app, server)
-  await app.strike([keys.control, keys.shift, "h"])
-  await app.press("AI agents off")
-  const agent = await letIn(app)
-  await app.press("Share")
-  await app.type("Host or folder", "127")
-  await app.strike(keys.enter)
-  await app.press("Save")
-  await app.sees("no files")
+  const agent = await letInto(app, server)
 
   let isDismissed = false
   const bothering = (async () => {
