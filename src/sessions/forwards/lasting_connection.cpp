@@ -68,6 +68,10 @@ Task<> LastingConnection::replace_when_silent(std::shared_ptr<Connection> connec
   set_state(TunnelState::reconnecting);
 }
 
+Task<> LastingConnection::leads_elsewhere(std::shared_ptr<Connection> connection) {
+  while (states_.connector.is_current(*connection)) co_await news_.wait();
+}
+
 Task<> LastingConnection::keep_connected() {
   co_await rt::unless(watch_network(), rt::unless(watch_hosts(), watch_connection()));
 }

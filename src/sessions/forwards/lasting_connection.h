@@ -59,6 +59,8 @@ class LastingConnection {
   /// Runs until the server has been silent for too long. From then on, programs get a new connection. Those
   /// that use this one keep it, as the server may only have stalled.
   Task<> replace_when_silent(std::shared_ptr<connect::Connection> connection);
+  /// Runs until the host's entry leads elsewhere than this connection, which may have been replaced already.
+  Task<> leads_elsewhere(std::shared_ptr<connect::Connection> connection);
 
   /// Reconnects whenever necessary. Runs until it's cancelled.
   Task<> keep_connected();

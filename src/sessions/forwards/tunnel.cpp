@@ -68,7 +68,8 @@ Task<> Tunnel::serve(std::shared_ptr<Forward> forward, tcp::socket local) {
     if (!channel) co_return;
     auto executor = channel->executor();
     tcp::socket moved(executor, local.local_endpoint().protocol(), local.release());
-    co_await rt::on(executor, carry(std::move(moved), std::move(channel)));
+    co_await rt::unless(tunnel.connection.leads_elsewhere(used),
+                        rt::on(executor, carry(std::move(moved), std::move(channel))));
   };
   co_await forward->stopped.run(serving(*this, *forward, std::move(local)));
   // The tunnel may have a newer connection by now, and this may be the old one's last user.

@@ -183,9 +183,12 @@ TEST_F(Tunnels, FollowAHostThatHasMoved) {
   EXPECT_EQ(before.ask("hello"), "you said hello");
   EXPECT_EQ(start("far", {forward("b", other_port, echo.port())}).at("opened"), false);
   EXPECT_EQ(moved.log(), "");
+  add_host("gate", server.port(), {{"name", "Gate"}});
+  EXPECT_EQ(before.ask("still"), "you said still");
 
   // Only the user can trust the new server. Until then, no program reaches the old one.
   add_host("gate", moved.port());
+  EXPECT_EQ(before.ask("gone"), "");
   EXPECT_EQ(Program(port).ask("hello"), "");
   wait_for("far lost a b");
   EXPECT_THAT(std::string(backend.call("tunnel_list").at(0).at("error").as_string()),
@@ -193,7 +196,6 @@ TEST_F(Tunnels, FollowAHostThatHasMoved) {
   EXPECT_EQ(start("far", {forward("b", other_port, echo.port())}).at("opened"), true);
   EXPECT_THAT(moved.log(), HasSubstr("Accepted publickey"));
   EXPECT_EQ(Program(port).ask("again"), "you said again");
-  EXPECT_EQ(before.ask("still"), "you said still");
 
   // Both servers are known by now.
   auto sign_ins = server.log().size();
