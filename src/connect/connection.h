@@ -9,10 +9,6 @@
 
 namespace vostel::connect {
 
-/// Whether a server is known to refuse requests that it doesn't support. Those of some network devices end
-/// the whole connection instead, and the user's session with it.
-bool is_tolerant(const wire::ssh::Connection& server);
-
 /// A signed-in connection to a host, with the connections to the jump hosts that it runs through. Its users
 /// share it. Destroying it closes all of them.
 ///
@@ -27,7 +23,11 @@ class Connection {
   /// The input with which it was opened.
   const ConnectInput& input() const { return input_; }
 
-  bool is_tolerant() const { return connect::is_tolerant(ssh()); }
+  /// Whether the server is known to refuse requests that it doesn't support. Those of some network devices
+  /// end the whole connection instead, and the user's session with it.
+  bool is_tolerant() const;
+  /// Whether a server on the way asked for a one-time code. It will ask for another one next time.
+  bool took_code() const { return took_code_; }
 
   /// Where it leads.
   const Server& server() const { return server_; }
@@ -63,6 +63,7 @@ class Connection {
   Server server_;
   std::string hostname_;
   uint16_t port_ = 0;
+  bool took_code_ = false;
   bool key_is_confirmed_ = false;  ///< also if this device can't save known hosts
   std::shared_ptr<const void> stay_ = std::make_shared<char>();
 };

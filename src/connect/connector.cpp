@@ -191,6 +191,12 @@ bool Connector::is_current(const Connection& connection) const {
   return !now || now->is_reached_like(connection.server());
 }
 
+std::optional<bool> Connector::runs_several(const Connection& connection) const {
+  auto shown = run_several_.find(connection.server().key);
+  if (shown != run_several_.end()) return shown->second;
+  return connection.is_tolerant() ? std::optional(true) : std::nullopt;
+}
+
 void Connector::close() {
   for (auto& open : std::exchange(open_, {})) {
     auto connection = open.lock();

@@ -63,6 +63,14 @@ class Connector {
   /// been changed in the vault since.
   bool is_current(const Connection& connection) const;
 
+  /// Whether a server runs several programs on one connection, if that's known. Some refuse the second one,
+  /// never respond to it, or end the whole connection, and the user's session with it.
+  std::optional<bool> runs_several(const Connection& connection) const;
+  /// Notes what a server has shown.
+  void note_runs_several(const Connection& connection, bool does) {
+    run_several_[connection.server().key] = does;
+  }
+
   /// Disconnects from all hosts in the background, in parallel, and for at most five seconds.
   void close();
 
@@ -80,6 +88,7 @@ class Connector {
   std::vector<std::weak_ptr<Connection>> open_;
   KnownKeyAlgorithms known_key_algorithms_;
   SpentCodes spent_codes_;
+  std::map<std::string, bool> run_several_;  ///< by host key
 };
 
 /// Opens a terminal and a shell in it, with this computer's locale if the server accepts it and

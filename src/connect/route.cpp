@@ -227,6 +227,7 @@ class RouteWalk {
           events->emit(key_found(host_id), KeyFound{host_id, key_id});
       };
     auto done = co_await authenticate_user(*current_, server.credential, context);
+    result_->took_code_ |= context.spent.has_value();
     if (done) co_return Passed();
     bool refused = !is_network_failure(done.error().kind);
     auto reason = std::move(done.error()).within("Authentication failed").with_causes();

@@ -13,11 +13,7 @@ const std::shared_ptr<Connection>& ProgramRoom::current() const {
   return own_ && own_->ssh().is_open() ? own_ : shared_;
 }
 
-Task<> ProgramRoom::spare_file_session() {
-  while (opening_) co_await changed_.wait();
-  if (purpose_ != Purpose::sftp || closed_ || failures_ || !shared_ || current() != shared_) co_return;
-  if (!shared_->is_tolerant()) co_await open_another(shared_);
-}
+bool ProgramRoom::is_full() const { return shared_ && connector_.runs_several(*shared_) == false; }
 
 void ProgramRoom::end(const std::shared_ptr<Connection>& connection) {
   --running_;

@@ -12,8 +12,8 @@ namespace vostel::connect {
 ///         [&](auto& connection) { return run_script(connection->ssh(), script, limits); });
 ///
 /// A program that is refused waits until another one has ended. When none is running, a new connection is
-/// opened for this program and all later ones. Some servers end the connection instead, and the file session
-/// on it: they get another one for the first program.
+/// opened for this program and all later ones. If the server runs only one program on a connection, each gets
+/// one of its own.
 ///
 /// Used on the back end's thread. `connector` must outlive all calls.
 class ProgramRoom {
@@ -26,7 +26,7 @@ class ProgramRoom {
   /// What `work` leaves running keeps the connection alive itself. After disconnect(), it gets null.
   template <class Work>
   std::invoke_result_t<Work&, const std::shared_ptr<Connection>&> run(Work work) {
-    co_await spare_file_session();
+    if (is_full()) co_return co_await run_at_once(std::move(work));
     while (true) {
       Attempt attempt(*this);
       auto done = co_await work(attempt.connection);
@@ -42,16 +42,20 @@ class ProgramRoom {
   /// alone.
   template <class Work>
   std::invoke_result_t<Work&, const std::shared_ptr<Connection>&> run_at_once(Work work) {
-    Attempt attempt(*this);
-    auto done = co_await work(attempt.connection);
-    if (done || !done.error().no_room) co_return done;
-    refuse(attempt);
-    if (auto another = co_await open(attempt.connection)) {
-      done = co_await work(*another);
-      co_await let_go(std::move(*another));
-    } else {
-      done.error().text += ". " + another.error().text;
+    auto full = current();
+    std::string refusal;
+    if (!is_full()) {
+      Attempt attempt(*this);
+      auto done = co_await work(full);
+      if (done || !done.error().no_room) co_return done;
+      refuse(attempt);
+      refusal = done.error().text + ". ";
     }
+    auto another = co_await open(std::move(full));
+    using Failure = std::invoke_result_t<Work&, const std::shared_ptr<Connection>&>::value_type::error_type;
+    if (!another) co_return std::unexpected(Failure{{}, refusal + another.error().text, true});
+    auto done = co_await work(*another);
+    co_await let_go(std::move(*another));
     co_return done;
   }
 
@@ -78,7 +82,7 @@ class ProgramRoom {
     bool refused = false;
   };
 
-  Task<> spare_file_session();
+  bool is_full() const;
   const std::shared_ptr<Connection>& current() const;
   void end(const std::shared_ptr<Connection>& connection);
   void refuse(Attempt& attempt);

@@ -17,9 +17,9 @@ RootTools parse_root_tools(std::string_view output);
 /// Why root access failed.
 struct ElevationError {
   enum class Kind {
+    other,
     password_required,  ///< sudo requires a password that wasn't given: the user's, or that of `account`
     wrong_password,
-    other,
   };
   Kind kind;
   std::string text;      ///< a sentence for the user

@@ -106,21 +106,27 @@ Task<Result<FileSession::Parts, StartError>> start_sftp(std::shared_ptr<connect:
 }
 
 /// Returns a script's output. Fails if it takes longer than `longest_question`.
-Task<Result<std::string>> ask_host(std::shared_ptr<connect::Connection> connection, std::string script) {
+Task<Result<std::string>> ask_host(connect::Connector& connector,
+                                   std::shared_ptr<connect::Connection> connection, std::string script) {
+  auto known = connector.runs_several(*connection);
+  if (known == false) co_return fail("the server runs only one program on a connection");
   connect::ScriptLimits limits{longest_answer, longest_question};
   auto ran = co_await rt::within(longest_question,
                                  connect::run_script(connection->ssh(), std::move(script), limits));
+  // Nothing is lost yet if this ends the session.
+  if (!known)
+    connector.note_runs_several(*connection, ran && co_await connection->ssh().responds(longest_question));
   if (!ran) co_return fail("no answer in time");
   co_return CO_TRY(std::move(*ran)).output;
 }
 
 /// Finds out what only commands on the host can tell: whether the user is root, and the terminal's folder.
 /// Asks for both at once, since the server may allow only one more program on this connection.
-Task<FileSession::Parts> look_around(FileSession::Parts parts, bool beside_terminal) {
+Task<FileSession::Parts> look_around(connect::Connector& connector, FileSession::Parts parts,
+                                     bool beside_terminal) {
   std::string script = "id -u\n";
   if (beside_terminal) script += find_folder;
-  auto answer = parts.connection->is_tolerant() ? co_await ask_host(parts.connection, std::move(script))
-                                                : fail("it might end the session");
+  auto answer = co_await ask_host(connector, parts.connection, std::move(script));
   if (!answer)
     log.warn(
         "[SFTP] open_session_from_host_entry: Failed to detect initial privilege mode, falling back to "
@@ -160,7 +166,8 @@ FileSession::FileSession(account::Scope& scope, connect::Connector& connector, P
     std::shared_ptr<const void> stay;
   };
   auto use = std::make_shared<Use>(parts_.connection, parts_.connection->stay());
-  std::shared_ptr<wire::ssh::Connection> shell(use, &use->connection->ssh());
+  std::shared_ptr<wire::ssh::Connection> shell;
+  if (connector.runs_several(*parts_.connection) != false) shell = {use, &use->connection->ssh()};
   files_ = std::make_shared<RemoteFiles>(parts_.client, shell, attributes());
   if (parts_.state.privilegeMode == PrivilegeMode::elevated)
     files_ = for_root(std::move(files_), parts_.client);
@@ -249,7 +256,8 @@ std::shared_ptr<connect::Connection> FileSessions::shared_connection(
     const SftpOpenSessionInput& input) const {
   auto serves = [&](const auto& session) {
     auto connection = session->connection();
-    if (!connection || !connection->ssh().is_open() || !connection->is_tolerant()) return false;
+    if (!connection || !connection->ssh().is_open() || connector_.runs_several(*connection) == false)
+      return false;
     auto& made_for = connection->input();
     // Its sign-in must have followed the same teams' rules for security keys.
     auto& ruled = made_for.hardwareKeyTeamIds;
@@ -280,10 +288,21 @@ Task<SftpResult<FileSession::Parts>> FileSessions::start(connect::Asker& asker,
   };
   if (auto connection = shared_connection(input)) {
     bool is_current = connector_.is_current(*connection);  // else a new one would lead to another server
-    auto parts = co_await asker.run(start_sftp(std::move(connection), {.light_load = true}));
+    bool is_shared = true;
+    // An unknown server might end the terminal's connection. Only if the user had to sign in again, that is
+    // shared nevertheless.
+    if (!connector_.runs_several(*connection) && !connection->took_code()) {
+      auto another = co_await asker.run(connector_.open_another(*connection, connect::Purpose::sftp));
+      if (!another) co_return invalid_input("Connection cancelled", ErrorKind::cancelled);
+      is_shared = !*another;
+      if (*another) connection = std::move(**another);
+    }
+    auto parts = co_await asker.run(start_sftp(connection, {.light_load = is_shared}));
     if (!parts) co_return invalid_input("Connection cancelled", ErrorKind::cancelled);
+    if (*parts && is_shared) connector_.note_runs_several(*connection, true);
     if (*parts) co_return std::move(**parts);
-    if (parts->error().has_run_something || !is_current) co_return failed(std::move(parts->error()));
+    if (parts->error().has_run_something || !is_shared || !is_current)
+      co_return failed(std::move(parts->error()));
     // The server may limit the channels of a connection.
   }
   auto connection = co_await connector_.open(input, connect::Purpose::sftp, asker);
@@ -297,17 +316,27 @@ Task<SftpResult<FileSession::Parts>> FileSessions::start(connect::Asker& asker,
   co_return failed(std::move(parts->error()));
 }
 
+/// Starts a session and finds out who and where the user is.
+Task<SftpResult<FileSession::Parts>> FileSessions::begin(connect::Asker& asker,
+                                                         const SftpOpenSessionInput& input) {
+  auto started = CO_TRY(co_await start(asker, input));
+  auto terminal = sessions_.find<Terminal>(input.terminalSessionId.value_or(""));
+  bool beside_terminal = terminal && terminal->connection() == started.connection;
+  auto parts = co_await asker.run(look_around(connector_, std::move(started), beside_terminal));
+  if (!parts) co_return invalid_input("Connection cancelled", ErrorKind::cancelled);
+  co_return std::move(*parts);
+}
+
 Task<SftpResult<SftpSessionState>> FileSessions::open(ReservedId reserved, connect::Asker& asker,
                                                       vault::SharedHost host, SftpOpenSessionInput input) {
   log.info("[SFTP] open_session_from_host_entry: Opening SFTP session for host {}", input.hostEntryId);
   log.debug("[SFTP] open_session_from_host_entry: Host {} loaded ({} jump host(s))", input.hostEntryId,
             host->jumpHostIds.size());
-  auto started = CO_TRY(co_await start(asker, input));
-  auto terminal = sessions_.find<Terminal>(input.terminalSessionId.value_or(""));
-  bool beside_terminal = terminal && terminal->connection() == started.connection;
-  auto known = co_await asker.run(look_around(std::move(started), beside_terminal));
-  if (!known) co_return invalid_input("Connection cancelled", ErrorKind::cancelled);
-  auto parts = std::move(*known);
+  auto parts = CO_TRY(co_await begin(asker, input));
+  // An unknown server may have ended the connection because of the first program. It gets no more of them.
+  bool is_lost = !parts.connection->ssh().is_open();
+  if (is_lost && connector_.runs_several(*parts.connection) == false)
+    parts = CO_TRY(co_await begin(asker, input));
   parts.state.sessionId = reserved.id();
   // Not from the vault: a shared connection may lead to where the host was before.
   parts.state.hostname = parts.connection->hostname();

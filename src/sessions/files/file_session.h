@@ -166,6 +166,7 @@ class FileSessions {
 
  private:
   std::shared_ptr<connect::Connection> shared_connection(const SftpOpenSessionInput& input) const;
+  Task<SftpResult<FileSession::Parts>> begin(connect::Asker& asker, const SftpOpenSessionInput& input);
   Task<SftpResult<FileSession::Parts>> start(connect::Asker& asker, const SftpOpenSessionInput& input);
   Task<> follow(std::string id, std::weak_ptr<FileSession> session, Task<> lost);
   /// Checks after a change of the network whether the host still responds.

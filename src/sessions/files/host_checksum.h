@@ -2,7 +2,6 @@
 
 #include <atomic>
 
-#include "connect/connection.h"
 #include "crypto/hash.h"
 #include "rt/signal.h"
 #include "wire/ssh/connection.h"
@@ -12,8 +11,7 @@ namespace vostel::sessions {
 /// The connection on which a host runs programs for checksums. Any thread may use it.
 struct ChecksumShell {
   std::shared_ptr<wire::ssh::Connection> host;
-  /// A program didn't start in time, or could end the connection. So files don't try.
-  std::atomic<bool> is_useless = !connect::is_tolerant(*host);
+  std::atomic<bool> hangs = false;  ///< a program didn't start in time, so later files don't try
 };
 
 /// The checksum of a file, computed on the host while the file is being uploaded: a large upload can be

@@ -239,7 +239,7 @@ Task<FileResult<std::unique_ptr<Sink>>> RemoteFiles::create(std::string path, At
     co_return file.read_back(0, file.written());
   };
   std::unique_ptr<HostChecksum> checksum;
-  bool has_shell = shell_ && !shell_->is_useless;
+  bool has_shell = shell_ && !shell_->hangs;
   if (has_shell && size.value_or(0) > worth_a_program)
     checksum = std::make_unique<HostChecksum>(co_await rt::asio::this_coro::executor, shell_, path);
   std::unique_ptr<ReadBack> early;

@@ -198,7 +198,7 @@ Task<Result<record::Nullable<vault::OsInfo>>> ssh_detect_os(Sessions& sessions, 
   if (!session) co_return fail(fmt::format("SSH session '{}' not found.", sessionId));
   auto connection = session->connection();
   if (!connector.is_current(*connection)) co_return fail("The host now leads to another server or account.");
-  if (carefully.value_or(false) && !connection->is_tolerant())
+  if (carefully.value_or(false) && !connector.runs_several(*connection).value_or(false))
     co_return fail("This host might end the session if it is asked");
   co_return co_await connect::detect_os(connection->ssh(), std::move(sessionId));
 }
