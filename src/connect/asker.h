@@ -32,8 +32,13 @@ struct HostKeyTarget {
 enum class JumpStage { connecting, verified, signedIn };
 BOOST_DESCRIBE_ENUM(JumpStage, connecting, verified, signedIn)
 
-enum class SecretKind { password, passphrase, code };  ///< `code`: one that can be used only once
-BOOST_DESCRIBE_ENUM(SecretKind, password, passphrase, code)
+enum class SecretKind {
+  password,
+  passphrase,
+  code,  ///< one that can be used only once
+  key,   ///< there is nothing to type: the user must choose one for the host
+};
+BOOST_DESCRIBE_ENUM(SecretKind, password, passphrase, code, key)
 
 /// A secret with which the user could sign in to a host.
 struct WantedSecret {

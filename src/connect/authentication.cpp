@@ -201,6 +201,7 @@ class SignIn {
             "[SSH Auth] Server does not offer a supported authentication method. Offered: {}, Attempted: {}",
             describe_methods(offered), describe_methods(attempted));
         if (takes_password(offered)) want_secret();
+        if (needs_key(offered)) context_.lacks(SecretKind::key, {});
         std::string reason =
             !refused.empty() ? fmt::format("The server refused {}", fmt::join(refused, " and "))
             : !accepted.empty()
@@ -419,6 +420,11 @@ class SignIn {
     touch_complete(accepted ? std::nullopt
                             : std::optional<std::string>("The server did not accept this security key."));
     co_return answer;
+  }
+
+  bool needs_key(const std::vector<std::string>& offered) const {
+    return offered == std::vector<std::string>{"publickey"} && credential_.keys.empty() &&
+           !credential_.security_key;
   }
 
   /// Reports that another password or code could help. Hosts with a security key never use one.

@@ -27,7 +27,7 @@ class UnattendedAsker final : public Asker {
   Task<std::optional<Pin>> known_key(const HostKeyTarget& target) override;
   Task<Result<void>> trust(const HostKeyTarget& target, const wire::PublicKey& key) override;
   void progress(const HostKeyTarget& target, JumpStage stage) override;
-  void lacks(WantedSecret) override { lacks_secret_ = true; }
+  void lacks(WantedSecret wanted) override { lacks_secret_ |= wanted.secret != SecretKind::key; }
 
   /// Whether the current server has responded.
   bool is_talking() const { return talking_; }

@@ -73,12 +73,12 @@ TEST_F(SignIn, UsesTheMethodsThatEachServerRequires) {
     std::string config;
     bool knows_key;
     SshHostAuthType type;
-    std::string entry, error = {}, wanted = {};  ///< the secret that the user could type
+    std::string entry, error = {}, wanted = {};  ///< the secret that would help
   };
   for (auto& [config, knows_key, type, entry, error, wanted] : std::initializer_list<Case>{
            {"", false, password, ""},
            {"PasswordAuthentication no", false, password, ""},
-           {"AuthenticationMethods publickey", false, password, "", not_offered + "publickey"},
+           {"AuthenticationMethods publickey", false, password, "", not_offered + "publickey", "key"},
            {"", false, identity, "wrong",
             "The server refused the password. Offered: publickey, password, keyboard-interactive",
             "password"},
@@ -98,7 +98,8 @@ TEST_F(SignIn, UsesTheMethodsThatEachServerRequires) {
            {"AuthenticationMethods publickey,password", true, publicKey, "user"},
            {"AuthenticationMethods password,keyboard-interactive,publickey", false, password, "",
             "The server accepted the password but requires another authentication method. Offered: "
-            "publickey"},
+            "publickey",
+            "key"},
            {"AuthenticationMethods keyboard-interactive,publickey", true, identity, "both"},
            {ca + "AuthenticationMethods publickey,keyboard-interactive", false, identity, "certified both"},
        }) {

@@ -2752,8 +2752,13 @@ export interface SealedTeamPayload {
   payloadNonce: string
 }
 
-/** `code`: one that can be used only once */
-export type SecretKind = "password" | "passphrase" | "code"
+export type SecretKind =
+  | "password"
+  | "passphrase"
+  /** one that can be used only once */
+  | "code"
+  /** there is nothing to type: the user must choose one for the host */
+  | "key"
 
 /** Signing in to a host failed because a secret is missing or wrong. The failed call returns after this
  *  event. */

@@ -1,6 +1,6 @@
 import type { ErrorKind, SecretWanted } from "../../backend"
 import { type OpenQuestion, closeQuestion, openQuestion } from "../../ui/questions"
-import { reasonOf } from "../../ui/text"
+import { plain, reasonOf } from "../../ui/text"
 import { hostDeleted, useHosts } from "../../vault/hosts/store"
 import { ConnectAsQuestion } from "./ConnectAsQuestion"
 import { KeyGone } from "./KeyGone"
@@ -57,6 +57,8 @@ export async function askWhatHelps(refusal: Refusal): Promise<void> {
     ...useProgress.getState()[connectionId],
     ...refusal,
   }
+  const needsKey = wanted?.secret === "key" && hosts.get(wanted.hostId)
+  if (needsKey) return void giveUp(`${plain(needsKey.name)} requires a key. Edit the host to choose one.`)
   const secret = wanted && missingSecret(wanted, chosen)
   if (!secret) return void giveUp(why)
   // A jump host has accepted the same identity's password, which this connection didn't have yet.
