@@ -2,7 +2,9 @@ import type { SessionTab } from "../../backend"
 import { State } from "../../ui/State"
 import { reasonOf } from "../../ui/text"
 import { useHosts } from "../../vault/hosts/store"
-import { useWorkspace } from "../../workspace/workspace"
+import { openTab, useWorkspace } from "../../workspace/workspace"
+import { filesOf } from "../files/filesOf"
+import { connectAsOf } from "./connectAs"
 import { waysOn } from "./otherWays"
 import "./EndNotice.css"
 
@@ -23,6 +25,8 @@ interface EndNoticeProps {
   connecting: boolean
   /** Whether Enter reconnects. */
   inUse: boolean
+  /** Whether the host opened no shell that can be used. It may still offer its files. */
+  hasNoShell?: boolean | undefined
   /** The actions, if this is the latest notice of the pane. */
   close?: () => unknown
   connect?: () => unknown
@@ -31,11 +35,14 @@ interface EndNoticeProps {
 const withStop = (text: string) => (/[^.!?…]$/.test(text) ? `${text}.` : text)
 
 /** Shows in a pane that its session has ended, and offers ways to continue. */
-export function EndNotice({ tab, state, what, why, connecting, inUse, close, connect }: EndNoticeProps) {
+export function EndNotice(props: EndNoticeProps) {
+  const { tab, state, what, why, connecting, inUse, hasNoShell, close, connect } = props
   const reason = withStop(reasonOf(why))
   useWorkspace() // other panes may disconnect, too
   useHosts()
   const [again, ...others] = connect ? waysOn(tab, state === "failed", connect) : []
+  if (hasNoShell)
+    others.push({ label: "Browse files", act: () => openTab(filesOf(tab.hostId!, connectAsOf(tab))) })
   return (
     <div
       className={`notice ${state}`}

@@ -28,6 +28,8 @@ async function detectSystem(tab: SessionTab) {
 /** The sessions in which the user has begun to type. */
 const begun = new Set<string | null>()
 
+export const hasTyped = (tab?: SessionTab) => begun.has(tab?.sshSessionId ?? null)
+
 /** Detects the system of a terminal's host once the user has typed a line there: then it has a shell. */
 export function noteTyped(tab: SessionTab, text: string) {
   if (text !== "\r") begun.add(tab.sshSessionId)

@@ -15,9 +15,12 @@ interface Notice {
   state: Ending
   at: number
   why: string
+  hasNoShell?: boolean
   /** When the terminal was reconnected. */
   again?: number
 }
+
+type End = Pick<Notice, "state" | "why" | "hasNoShell">
 
 /** By pane id, oldest first. */
 export const useNotices = storeByPane<readonly Notice[]>()
@@ -25,7 +28,7 @@ export const useNotices = storeByPane<readonly Notice[]>()
 const noticesOf = (pane: string) => useNotices.getState()[pane] ?? []
 
 /** Shows a notice below the lines of a terminal, until it has left the scrollback. */
-export function notify(pane: string, screen: Pick<Screen, "lines">, notice: Pick<Notice, "state" | "why">) {
+export function notify(pane: string, screen: Pick<Screen, "lines">, notice: End) {
   const place = screen.lines(() =>
     useNotices.setState(({ [pane]: notices }) =>
       notices ? { [pane]: notices.filter((other) => other.place !== place) } : {},
@@ -74,6 +77,7 @@ const Now = ({
   state,
   at,
   why,
+  hasNoShell,
   tab,
   inUse,
   close,
@@ -81,18 +85,18 @@ const Now = ({
   isLast,
 }: Notice & NoticesProps & { isLast: boolean }) => (
   <EndNotice
-    {...{ tab, state, why, inUse }}
+    {...{ tab, state, why, hasNoShell, inUse }}
     what={`${endings[state]} at ${clock(at)}`}
     connecting={isLast && tab.status === "connecting"}
     {...(isLast && tab.status !== "connected" && { close, connect })}
   />
 )
 
-/** Describes how a session ended. */
-export function describeEnd(end: SessionEnd | null): Pick<Notice, "state" | "why"> {
+/** Describes how a session ended. Many hosts that only offer files have a shell, which prints this and fails. */
+export function describeEnd(end: SessionEnd | null, hasTyped: boolean): End {
   const status = end?.exitStatus ? `The shell exited with status ${end.exitStatus}.` : ""
   const why = end?.why ?? status
-  if (end?.lost?.kind === "refusedByHost") return { state: "failed", why }
+  if (end?.lost?.kind === "refusedByHost") return { state: "failed", why, hasNoShell: true }
   if (end?.lost) return { state: "lost", why }
-  return { state: "stopped", why }
+  return { state: "stopped", why, hasNoShell: !!status && !hasTyped }
 }

@@ -534,3 +534,20 @@ test("a shell learns only of the size at which the user stops resizing", async (
   expect(told()[0]![1]).toMatchObject({ cols: 90 })
   invoke.mockRestore()
 })
+
+test("a terminal offers its host's files if there was no shell to type into", async () => {
+  const id = await open(await host("web"))
+  await becomes(id, "connected")
+  const offers = (end: object) => {
+    ;(screenOf(id) as unknown as { tell: { ended: (end: object) => void } }).tell.ended(end)
+    return !!useNotices.getState()[id]!.at(-1)!.hasNoShell
+  }
+  const refused = { exitStatus: null, lost: { kind: "refusedByHost", request: "terminal" } }
+  expect([refused, { exitStatus: 1, lost: null }, { exitStatus: 0, lost: null }].map(offers)).toEqual([
+    true,
+    true,
+    false,
+  ])
+  typeInto(id, "exit 1")
+  expect(offers({ exitStatus: 1, lost: null })).toBe(false)
+})

@@ -12,7 +12,7 @@ import { isIgnored, terminalSeen } from "./afterRestart"
 import { connectedAgain, describeEnd, notify } from "./notices"
 import { followLogs, noteLog } from "./SessionLog"
 import { Screen, screens } from "./screen"
-import { noteTyped } from "./detectSystem"
+import { hasTyped, noteTyped } from "./detectSystem"
 import { giveToAll, updateLeftOut } from "./typingInAll"
 
 /** In milliseconds. While the user resizes a window, its size changes with each frame. Shells draw their prompt again for
@@ -32,7 +32,7 @@ export function screenOf(pane: string): Screen {
   const screen = new Screen({
     typed: (text) => isIgnored(text) || giveToAll(pane, (id) => typeInto(id, text)),
     resized,
-    ended: (end) => notify(pane, screen, describeEnd(end)),
+    ended: (end) => notify(pane, screen, describeEnd(end, hasTyped(tabNow(pane)))),
     movedTo: (currentDirectory) => changeTab(pane, { metadata: { currentDirectory } }),
     rang: () => ring(pane),
   })
