@@ -38,6 +38,7 @@ export const noMetadata: TabMetadata = {
   wanted: null,
   logFailure: null,
   connectAs: null,
+  forwards: null,
   page: null,
   hostIcon: null,
   server: null,

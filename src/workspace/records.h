@@ -42,6 +42,7 @@ struct TabMetadata {
   Nullable<std::string> wanted;      ///< the secret that was missing or rejected, as pages write it
   Nullable<std::string> logFailure;  ///< why the session isn't logged, as pages write it
   Nullable<std::string> connectAs;   ///< what the user chose for this connection alone, as pages write it
+  Nullable<std::string> forwards;    ///< the port forwards that end with its session, as pages write them
   /// where its session leads or last led, as in "10.0.0.5:22 via gw:22 (SHA256:…)"
   Nullable<std::string> server;
   Nullable<ErrorKind> errorKind;
@@ -49,7 +50,8 @@ struct TabMetadata {
 BOOST_DESCRIBE_STRUCT(TabMetadata, (),
                       (hostname, username, port, errorMessage, remoteHome, currentDirectory,
                        localCurrentDirectory, privilegeMode, elevatedVia, remotePath, fileSessionId,
-                       settingsSection, page, hostIcon, wanted, logFailure, connectAs, server, errorKind))
+                       settingsSection, page, hostIcon, wanted, logFailure, connectAs, forwards, server,
+                       errorKind))
 
 struct Split;
 /// A tree of panes: a leaf shows a tab, a split has two halves. Trees are immutable: a change makes a new

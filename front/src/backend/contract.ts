@@ -3096,6 +3096,8 @@ export interface TabMetadata {
   logFailure: string | null
   /** what the user chose for this connection alone, as pages write it */
   connectAs: string | null
+  /** the port forwards that end with its session, as pages write them */
+  forwards: string | null
   /** where its session leads or last led, as in "10.0.0.5:22 via gw:22 (SHA256:…)" */
   server: string | null
   errorKind: ErrorKind | null
@@ -3122,6 +3124,8 @@ export interface TabMetadataInput {
   logFailure?: string | null
   /** what the user chose for this connection alone, as pages write it */
   connectAs?: string | null
+  /** the port forwards that end with its session, as pages write them */
+  forwards?: string | null
   /** where its session leads or last led, as in "10.0.0.5:22 via gw:22 (SHA256:…)" */
   server?: string | null
   errorKind?: ErrorKind | null

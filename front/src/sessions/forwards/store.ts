@@ -2,6 +2,7 @@ import { create } from "zustand"
 
 import { type ForwardSpec, type Tunnel, call, on } from "../../backend"
 import { closeQuestion, useQuestions } from "../../ui/questions"
+import { forgetForwards } from "./ofTerminals"
 import { start } from "./start"
 
 interface Forwards {
@@ -59,14 +60,18 @@ export async function startForwards(hostId: string, forwards: ForwardSpec[]) {
   }
 }
 
+const runningOn = (hostId: string) =>
+  useForwards.getState().tunnels.find((tunnel) => tunnel.hostId === hostId)?.forwards ?? []
+
 export async function stopHost(hostId: string) {
   starts.delete(hostId)
+  await forgetForwards(runningOn(hostId).map(({ id }) => id))
   await call("tunnel_stop_host", { hostEntryId: hostId })
 }
 
 /** Stops a forward. Stopping the last one of a host also closes the connection. */
 export async function stopForward(hostId: string, forwardId: string) {
-  const tunnel = useForwards.getState().tunnels.find((tunnel) => tunnel.hostId === hostId)
-  if (tunnel?.forwards.length === 1) return stopHost(hostId)
+  if (runningOn(hostId).length === 1) return stopHost(hostId)
+  await forgetForwards([forwardId])
   await call("tunnel_stop", { hostEntryId: hostId, forwardId })
 }

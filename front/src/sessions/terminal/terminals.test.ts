@@ -11,13 +11,15 @@ import { saveHost } from "../../vault/hosts/saveHosts"
 import { loadHosts, useHosts } from "../../vault/hosts/store"
 import { loadKeys } from "../../vault/keys/store"
 import { until } from "../../ui/stores"
-import { followWorkspace, openTab, tabNow, useWorkspace } from "../../workspace/workspace"
+import { followWorkspace, openTab, tabNow, update, useWorkspace } from "../../workspace/workspace"
 import { takePane } from "../../workspace/paneInUse"
 import type { ConnectAs } from "../connecting/connectAs"
 import { type Secret, giveSecret } from "../connecting/secrets"
 import { useProgress } from "../connecting/connection"
 import { listsOf } from "../files/lists"
 import { connectFiles, openFiles } from "../files/sessions"
+import { keepForwards } from "../forwards/ofTerminals"
+import { stopForward } from "../forwards/store"
 import { useNotices } from "./notices"
 import { terminalOn } from "./terminalOn"
 import { connect, followTerminals, paste, screenOf } from "./terminals"
@@ -550,4 +552,27 @@ test("a terminal offers its host's files if there was no shell to type into", as
   ])
   typeInto(id, "exit 1")
   expect(offers({ exitStatus: 1, lost: null })).toBe(false)
+})
+
+test("the port forwards of a terminal start again when it reconnects, except for those that the user stopped", async () => {
+  const { invoke } = window.__VOSTEL__
+  const started = vi.fn(async (_: unknown) => ({ failed: [] }))
+  const spy = vi.spyOn(window.__VOSTEL__, "invoke").mockImplementation(async (command, args) => {
+    if (command === "tunnel_start") return started(args)
+    return command === "tunnel_stop" ? null : invoke(command, args)
+  })
+  const hostId = await host("web")
+  const id = await open(hostId)
+  await becomes(id, "connected")
+  const forward = (id: string) => ({ id, localPort: 5432, targetHost: "localhost", targetPort: 5432 })
+  await keepForwards(id, [forward("wanted"), forward("stopped")])
+  await update()
+  await stopForward(hostId, "stopped")
+  await connect(id)
+  await vi.waitFor(() => expect(started).toHaveBeenCalledOnce())
+  const sessionId = tabNow(id)!.sshSessionId
+  expect(started).toHaveBeenCalledWith({
+    input: expect.objectContaining({ hostEntryId: hostId, forwards: [forward("wanted")], sessionId }),
+  })
+  spy.mockRestore()
 })

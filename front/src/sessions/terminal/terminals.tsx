@@ -8,6 +8,7 @@ import { changeTab, panesHere, tabNow, useWorkspace } from "../../workspace/work
 import { connectAsOf, overridesFor } from "../connecting/connectAs"
 import { cancelConnecting } from "../connecting/connection"
 import { beginOnce, followConnections } from "../connecting/paneConnections"
+import { resumeForwards } from "../forwards/TerminalForward"
 import { isIgnored, terminalSeen } from "./afterRestart"
 import { connectedAgain, describeEnd, notify } from "./notices"
 import { followLogs, noteLog } from "./SessionLog"
@@ -98,6 +99,7 @@ function attentionTo(pane: string): Attention {
 
 function connected(pane: string) {
   connectedAgain(pane)
+  resumeForwards(pane)
   const text = typedAhead.get(pane)
   typedAhead.delete(pane)
   if (text) typeInto(pane, text)
