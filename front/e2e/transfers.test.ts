@@ -141,7 +141,7 @@ test.concurrent("changes saved in a program are uploaded, unless the host's file
   await holds("one two three")
 })
 
-test.concurrent("an answer for a whole folder selects none of its other conflicts", async () => {
+test.concurrent("an answer is for one conflict, or for a whole folder", async () => {
   await using server = await Sshd.start()
   await using app = await App.start()
   for (const folder of [server.folder, app.home]) {
@@ -154,7 +154,13 @@ test.concurrent("an answer for a whole folder selects none of its other conflict
   await app.sees("3 conflicts")
   await app.strike([keys.control, "j"])
   await app.sees("Apply to the whole folder")
-  await app.strike(keys.tab, " ", keys.tab, keys.enter) // "Replace"
+  const [x, y] = await app.run<[number, number]>(`
+    const { x, y } = document.querySelector(".conflict .danger").getBoundingClientRect()
+    return [Math.round(x) + 9, Math.round(y) + 9]`)
+  app.xdotool("mousemove", x, y, "click", "--repeat", 2, "--delay", 130, 1, "sleep", 1)
+  expect(await app.text()).toContain("2 conflicts") // the second click isn't for the next one
+  await app.press("Apply to the whole folder")
+  await app.press("Replace")
   await app.sees("Copied to this computer")
   await app.strike(keys.escape) // from the folder, which stays selected
   expect(await app.text()).not.toContain("Clear finished")

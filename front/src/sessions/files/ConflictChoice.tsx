@@ -1,4 +1,4 @@
-import { useEffect, useRef, useState } from "react"
+import { type MouseEvent, useEffect, useRef, useState } from "react"
 
 import { type ConflictPolicy, type TransferConflict, call } from "../../backend"
 import { Buttons, Check } from "../../ui/Form"
@@ -34,12 +34,18 @@ export function ConflictChoice({ pane, job, name, host, alike, answer }: Conflic
       () => setIsLink(true),
       () => setIsLink(false),
     )
-  }, [jobId])
+  }, [])
 
   const severalAsk = !!parentBatchId || alike > 1
   const { source, target } = conflict ?? {}
   const [local, remote] = direction === "upload" ? [source, target] : [target, source]
   const choose = (policy: ConflictPolicy) => () => answer(policy, all)
+  /** The next conflict may appear in the same place, and the second half of a double click isn't for it. */
+  const ignoreSecond = (event: MouseEvent) => {
+    if (event.detail < 2) return
+    event.preventDefault()
+    event.stopPropagation()
+  }
   // A file can't replace a folder or a link.
   const mayReplace = !target?.isDir && !isLink
   return (
@@ -50,6 +56,7 @@ export function ConflictChoice({ pane, job, name, host, alike, answer }: Conflic
         ref={frame}
         data-place={conflictsOf(pane)}
         onKeyDown={keepTabInside}
+        onClickCapture={ignoreSecond}
         onSubmit={(event) => {
           event.preventDefault()
           choose("skip")()

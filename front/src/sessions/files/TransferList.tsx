@@ -108,6 +108,7 @@ export function TransferList({ pane, sessionId, host, chosen, choose, inUse, clo
         below={
           line?.asking ? (
             <ConflictChoice
+              key={line.asking.job.jobId} // a click that waits must not answer the next conflict
               {...line.asking}
               pane={pane}
               host={plain(host)}
