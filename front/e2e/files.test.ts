@@ -82,6 +82,12 @@ test.concurrent("the file list opens in the terminal's folder and changes the ho
   const copy = Buffer.concat([Buffer.from(`${app.home}/`), hurts.subarray(shop.length + 1)])
   await becomes("the copy", () => existsSync(copy))
   expect(readFileSync(copy, "utf8")).toBe("hello")
+  await app.sees(/it's[^]*many/) // also in this computer's list
+  await app.strike(keys.tab, "it's", keys.remove)
+  await app.answer("Move to trash")
+  await becomes("the deletion", () => !existsSync(copy))
+  expect(readdirSync(join(app.home, ".local/share/Trash/files")).length).toBe(1)
+  await app.strike(keys.tab)
 
   server.drop()
   await app.sees("Reconnect")

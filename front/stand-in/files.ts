@@ -207,6 +207,8 @@ export const files = (): Answers => {
     local_create_file: ({ path }) => here.make(path, false),
     local_rename: ({ from, to }) => here.rename(from, to),
     local_delete: ({ path }) => here.remove(path),
+    "local.has_trash": () => true,
+    "local.trash": ({ path }) => here.remove(path),
     local_get_downloads_dir: () => `${home}/Downloads`,
     local_get_drives: () => [
       { name: "/", path: "/" },

@@ -224,9 +224,13 @@ export interface Commands {
   km_sign_recovery_proof(args: { userId: string; purpose: string; challenge: string }): string
   km_sign_recovery_proof_pending(args: { flowId: string; userId: string; purpose: string; challenge: string }): string
   km_signed_key_list(args: { userId: string; encryptedX25519PrivateKey: string; x25519PrivateKeyNonce: string }): SignedKeyList
+  /** Whether `local.trash` can be used for this file. Otherwise, it can only be deleted for good. */
+  "local.has_trash"(args: { path: PagePath }): boolean
   "local.read_link"(args: { path: PagePath }): PagePath
   /** Stops the deletions of these paths, which then fail as cancelled. */
   "local.stop_deleting"(args: { paths: PagePath[] }): null
+  /** Moves a file or a folder to the desktop's trash. */
+  "local.trash"(args: { path: PagePath }): null
   local_canonicalize(args: { path: PagePath }): PagePath
   local_create_archive(args: { baseDir: PagePath; sourceNames: PagePath[]; outputName: PagePath; format: ArchiveFormat }): null
   local_create_dir(args: { path: PagePath }): null

@@ -23,7 +23,7 @@ void add_file_log(bridge::Commands& commands) {
         log, {{command, fails, error, "[SFTP] Command: {command} failed for session {sessionId}: {error}"}});
   for (auto command :
        {"local_list_dir", "local_get_path_info", "local.read_link", "local_create_dir", "local_create_file",
-        "local_rename", "local_delete", "local_read_text_file", "local_write_text_file"})
+        "local_rename", "local_delete", "local.trash", "local_read_text_file", "local_write_text_file"})
     commands.add_log(
         log, {{command, fails, error, "[SFTP] Command: {command} failed for this computer: {error}"}});
 

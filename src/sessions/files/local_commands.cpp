@@ -1,6 +1,7 @@
 #include <mntent.h>
 
 #include "platform/folders.h"
+#include "platform/trash.h"
 #include "sessions/files/answer.h"
 #include "sessions/files/changes.h"
 #include "sessions/files/commands.h"
@@ -118,6 +119,21 @@ void local_stop_deleting(const LocalDeletions& deletions, std::vector<PagePath> 
     for (auto [at, end] = deletions.running.equal_range(path.bytes); at != end; ++at) at->second->stop();
 }
 
+/// Whether `local.trash` can be used for this file. Otherwise, it can only be deleted for good.
+Task<Result<bool>> local_has_trash(PagePath path) {
+  using platform::DriveUse;
+  return platform::on_drive(path.bytes, DriveUse::reading,
+                            rt::use_files([=]() -> Result<bool> { return platform::has_trash(path.bytes); }));
+}
+
+/// Moves a file or a folder to the desktop's trash.
+Task<Result<void>> local_trash(PagePath path) {
+  using platform::DriveUse;
+  CO_TRY(answer("Failed to delete: ", check_deletable(path.bytes)));
+  co_return co_await platform::on_drive(path.bytes, DriveUse::changing,
+                                        rt::use_files([=] { return platform::move_to_trash(path.bytes); }));
+}
+
 Task<Result<std::string>> local_read_text_file(PagePath path) {
   return here("Failed to read file: ", looking, path.bytes, read_text_file);
 }
@@ -151,6 +167,8 @@ void add_local_commands(bridge::Commands& commands) {
   commands.add("local_rename", all_windows, local_rename, {"from", "to"});
   commands.add("local_delete", all_windows, local_delete, {"path"});
   commands.add("local.stop_deleting", all_windows, local_stop_deleting, {"paths"});
+  commands.add("local.has_trash", all_windows, local_has_trash, {"path"});
+  commands.add("local.trash", all_windows, local_trash, {"path"});
   commands.add("local_read_text_file", all_windows, local_read_text_file, {"path"});
   commands.add("local_write_text_file", main_window, local_write_text_file,
                {"path", "content", "permissions"});

@@ -1,4 +1,4 @@
-import type { FileEntry, SessionTab } from "../../backend"
+import { type FileEntry, type SessionTab, call } from "../../backend"
 import type { Action, Actions } from "../../ui/actions"
 import { holdKeys } from "../../ui/heldKeys"
 import { Question } from "../../ui/Question"
@@ -25,13 +25,18 @@ const ownerOf = (tab: SessionTab, side: SideName): Owner => ({
   isRoot: side === "remote" && isRoot(tab),
 })
 
-function askToRemove(tab: SessionTab, side: SideName) {
+const toTrash = (path: string) => call("local.trash", { path })
+
+async function askToRemove(tab: SessionTab, side: SideName) {
   const folder = listsOf(tab.id)[side]
   const entries = folder.targets()
   const [first] = entries
   if (!first) return
+  const isLocal = side === "local"
+  const hasTrash =
+    isLocal && (await holdKeys(call("local.has_trash", { path: first.path }).catch(() => false)))
   askBelow(tab.id, side, (close) => {
-    const remove = async () => {
+    const removing = (remove: (path: string) => Promise<unknown>) => async () => {
       close()
       const paths = entries.map(({ path }) => path)
       const groups = inGroups(paths)
@@ -39,7 +44,7 @@ function askToRemove(tab: SessionTab, side: SideName) {
       const work = async () => {
         let failure: PromiseRejectedResult | undefined
         for (const group of groups) {
-          const results = await Promise.allSettled(group.map((path) => folder.files.remove(path)))
+          const results = await Promise.allSettled(group.map(remove))
           const failures = results.filter((result) => result.status === "rejected")
           failure ??= failures[0]
           // If all of them failed, the reason probably concerns the others too.
@@ -55,11 +60,14 @@ function askToRemove(tab: SessionTab, side: SideName) {
       const canStop = !ownerOf(tab, side).isRoot || groups.length > 1
       await folder.act("Deleting files", work, undefined, canStop ? stop : undefined)
     }
+    const what = entries.length > 1 ? counted(entries.length, "item") : plainName(first.name)
+    const cancel = { label: "Cancel", keys: "Escape", act: close }
     return (
       <Question
-        title={`Delete ${entries.length > 1 ? counted(entries.length, "item") : plainName(first.name)}?`}
-        main={{ label: "Cancel", keys: "Escape", act: close }}
-        danger={{ label: "Delete", act: remove }}
+        title={`Delete ${what}${isLocal && !hasTrash ? " permanently" : ""}?`}
+        main={hasTrash ? { label: "Move to trash", act: removing(toTrash) } : cancel}
+        others={[hasTrash && cancel]}
+        danger={{ label: isLocal ? "Delete permanently" : "Delete", act: removing(folder.files.remove) }}
       >
         <AffectedFiles does="Deletes" withContents entries={entries} owner={ownerOf(tab, side)} />
       </Question>
