@@ -2487,6 +2487,8 @@ export interface RemoteEntry {
   owner?: string
   /** only for links */
   isLink?: boolean
+  /** only for files that have a set-user-ID or set-group-ID bit */
+  hasSetId?: boolean
 }
 
 export interface RemoteListing {

@@ -52,6 +52,7 @@ RemoteEntry describe_entry(std::string path, std::string name, const Attributes&
   if (attributes.permissions) entry.permissions = permission_text(*attributes.permissions);
   if (attributes.owner) entry.uid = attributes.owner->uid;
   if (attributes.is_symlink()) entry.isLink = true;
+  if (attributes.is_regular() && *attributes.permissions & 06000) entry.hasSetId = true;
   return entry;
 }
 

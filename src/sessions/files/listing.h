@@ -26,10 +26,12 @@ struct RemoteEntry {
   bool isHidden;
   std::optional<uint32_t> uid;
   std::optional<std::string> owner;
-  std::optional<bool> isLink;  ///< only for links
+  std::optional<bool> isLink;    ///< only for links
+  std::optional<bool> hasSetId;  ///< only for files that have a set-user-ID or set-group-ID bit
 };
 BOOST_DESCRIBE_STRUCT(RemoteEntry, (),
-                      (name, path, isDir, size, modified, permissions, isHidden, uid, owner, isLink))
+                      (name, path, isDir, size, modified, permissions, isHidden, uid, owner, isLink,
+                       hasSetId))
 
 RemoteEntry describe_entry(std::string path, std::string name, const Attributes& attributes);
 

@@ -1,6 +1,6 @@
 import type { FileEntry } from "../../backend"
 import { Question } from "../../ui/Question"
-import { counted } from "../../ui/text"
+import { counted, firstOf } from "../../ui/text"
 import { useAnswer } from "../../ui/useAnswer"
 import { plainName } from "../../ui/paths"
 import { AffectedFiles, type Owner } from "./AffectedFiles"
@@ -25,6 +25,7 @@ export function Permissions({ sessionId, entries, owner, close, done }: Permissi
   /** What the user has typed, while it isn't a mode. */
   const [typed, setTyped] = useAnswer<string | null>("typed", null)
   const { all, any } = shared(before, change)
+  const withSetId = entries.filter(({ hasSetId }) => hasSetId).map(({ name }) => name)
   const was = shared(before)
 
   const type = (text: string) => {
@@ -85,6 +86,9 @@ export function Permissions({ sessionId, entries, owner, close, done }: Permissi
           ))}
         </tbody>
       </table>
+      {withSetId.length > 0 && (
+        <p>The set-user-ID and set-group-ID bits of {firstOf(withSetId)} will be lost.</p>
+      )}
       <div className="octal">
         <input
           aria-label="Permissions as an octal number"

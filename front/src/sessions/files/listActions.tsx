@@ -80,7 +80,7 @@ async function changePermissions(tab: SessionTab) {
   /** A link's own permissions mean nothing, and a change applies to its target. */
   const withTarget = async (entry: FileEntry) => {
     const target = entry.isLink && (await folder.files.stat(entry.path).catch(() => null))
-    return target ? { ...entry, permissions: target.permissions } : entry
+    return target ? { ...entry, permissions: target.permissions, hasSetId: target.hasSetId } : entry
   }
   const entries = await holdKeys(Promise.all(folder.targets().map(withTarget)))
   if (!entries.length) return
