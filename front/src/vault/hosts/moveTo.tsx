@@ -5,13 +5,15 @@ import { askToSave } from "../../ui/questions"
 import { counted, plain } from "../../ui/text"
 import { FolderSelect } from "./FolderSelect"
 import { moveInto, saveFolder } from "./folders"
-import { type Line, nameOf } from "./tree"
+import { useHosts } from "./store"
+import { type Line, folderNamed, nameOf } from "./tree"
 
 /** Asks for the folder that hosts and folders go into. */
 export function moveTo(lines: readonly Line[]) {
   const [first] = lines
   if (!first) return
-  let folderId = first.kind === "host" ? first.host.folderId : first.folder.parentId
+  const current = first.kind === "host" ? first.host.folderId : first.folder.parentId
+  let folderId = current
   let newName = ""
   const Target = () => {
     const [value, setValue] = useState(folderId)
@@ -29,6 +31,12 @@ export function moveTo(lines: readonly Line[]) {
   }
   const isHosts = lines.every(({ kind }) => kind === "host")
   const name = lines.length > 1 ? counted(lines.length, isHosts ? "host" : "item") : plain(nameOf(first))
-  const save = async () => moveInto(newName ? await saveFolder(null, newName, folderId) : folderId, lines)
+  /** Returns the folder for `newName`. Unless the user has chosen a folder, an existing one beside it is meant, too. */
+  const named = async () => {
+    const known = folderNamed(newName, folderId, useHosts.getState().folders)
+    const isMeant = known && (folderId === current || known.parentId === folderId)
+    return isMeant ? known.id : saveFolder(null, newName, folderId)
+  }
+  const save = async () => moveInto(newName ? await named() : folderId, lines)
   askToSave({ title: `Move ${name}`, fields: <Target />, save, yes: "Move" })
 }

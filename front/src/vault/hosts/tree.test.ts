@@ -1,7 +1,7 @@
 import { expect, test } from "vitest"
 
 import type { Folder, Host } from "./store"
-import { type Line, distanceTo, inOrder, treeLines } from "./tree"
+import { type Line, distanceTo, folderNamed, inOrder, treeLines } from "./tree"
 
 const host = (name: string, folderId: string | null = null, more: Partial<Host> = {}): Host => ({
   id: name,
@@ -60,4 +60,23 @@ test.each([
   })
   const sorted = gates.sort((a, b) => distanceTo(a, from, all) - distanceTo(b, from, all))
   expect(sorted.map((line) => line.host.name)).toEqual(order)
+})
+
+test("a folder's name stands for the nearest one, but not for one in a folder beside it", () => {
+  const all = new Map(
+    [
+      { id: "a", name: "Ann", parentId: null },
+      { id: "b", name: "Bob", parentId: null },
+      { id: "a-prod", name: "Prod", parentId: "a" },
+      { id: "a-test", name: "Test", parentId: "a" },
+      { id: "old", name: "Old", parentId: null },
+    ].map((folder): [string, Folder] => [folder.id, { ...folder, createdAt: 0 }]),
+  )
+  const found = (name: string, around: string | null) => folderNamed(name, around, all)?.id
+  expect(found("Prod", "a")).toBe("a-prod")
+  expect(found("Prod", "a-prod")).toBe("a-prod")
+  expect(found("Prod", "a-test")).toBe("a-prod")
+  expect(found("Old", "a-test")).toBe("old")
+  expect(found("Prod", "b")).toBe(undefined)
+  expect(found("Prod", null)).toBe(undefined)
 })

@@ -72,6 +72,14 @@ export function distanceTo(line: Line, folderId: string | null, folders: Readonl
 export const isInside = (id: string, outer: string, folders: ReadonlyMap<string, Folder>) =>
   pathOf(folders.get(id)?.parentId, folders).some((folder) => folder.id === outer)
 
+/** Finds a folder by its name: in this folder, or else in the nearest one around it. */
+export function folderNamed(name: string, around: string | null, folders: ReadonlyMap<string, Folder>) {
+  for (const place of [...pathOf(around, folders).map(({ id }) => id), null])
+    for (const folder of folders.values())
+      if (folder.name === name && folder.parentId === place) return folder
+  return null
+}
+
 /** Groups items by what `key` returns for them. */
 export function group<Item, Key>(items: Iterable<Item>, key: (item: Item) => Key): Map<Key, Item[]> {
   const groups = new Map<Key, Item[]>()
