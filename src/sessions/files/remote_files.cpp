@@ -81,27 +81,20 @@ class RemoteSink final : public Sink {
   using Reopen =
       std::function<Task<std::expected<wire::sftp::FileReader, Failure>>(const wire::sftp::FileWriter&)>;
 
-  /// Opens a file and empties it.
-  using Empty = std::function<Task<std::expected<wire::sftp::FileWriter, Failure>>()>;
-  /// For a longer old file that is overwritten in place.
-  struct Shortening {
-    uint64_t size;
-    Empty empty;
-  };
-
+  /// With `new_size`, a longer file is overwritten in place.
   RemoteSink(std::shared_ptr<wire::sftp::Client> client, std::string path, wire::sftp::FileWriter file,
              Reopen reopen, std::unique_ptr<HostChecksum> checksum, std::unique_ptr<ReadBack> early = nullptr,
-             std::optional<Shortening> shortening = {})
+             std::optional<uint64_t> new_size = {})
       : client_(std::move(client)),
         path_(std::move(path)),
         file_(std::move(file)),
         reopen_(std::move(reopen)),
         checksum_(std::move(checksum)),
         early_(std::move(early)),
-        shortening_(std::move(shortening)) {}
+        new_size_(new_size) {}
 
   Task<FileResult<void>> write(ByteView bytes) override {
-    auto written = shortening_ ? co_await shorten_and_write(bytes) : co_await file_.write(bytes);
+    auto written = new_size_ ? co_await shorten_and_write(bytes) : co_await file_.write(bytes);
     if (checksum_) co_await checksum_->grown(file_.written());
     if (early_) early_->grown(file_.written());
     co_return co_await with_reason(std::move(written));
@@ -110,7 +103,7 @@ class RemoteSink final : public Sink {
     co_return told(co_await file_.set_stat(changes));
   }
   Task<FileResult<void>> flush() override {
-    if (shortening_) CO_TRY(co_await write({}));
+    if (new_size_) CO_TRY(co_await write({}));
     co_return co_await with_reason(co_await file_.flush());
   }
   Task<FileResult<void>> close() override { co_return co_await with_reason(co_await file_.close()); }
@@ -142,14 +135,14 @@ class RemoteSink final : public Sink {
   /// Cuts the old file off and writes the first bytes at the same time, so that nobody sees a part of it. In
   /// this order, since some servers empty a file when its size is set.
   Task<std::expected<void, Failure>> shorten_and_write(ByteView bytes) {
-    auto [size, empty] = *std::exchange(shortening_, std::nullopt);
     std::expected<void, Failure> cut, written;
     std::vector<Task<>> both;
-    both.push_back(into(cut, file_.set_stat({.size = size})));
+    both.push_back(into(cut, file_.set_stat({.size = std::exchange(new_size_, std::nullopt)})));
     both.push_back(into(written, file_.write(bytes)));
     co_await all_of(std::move(both));
     if (cut) co_return written;
-    file_ = CO_TRY(co_await empty());  // not every server can cut a file off
+    // Not every server can cut a file off.
+    file_ = CO_TRY(co_await client_->open_writer(path_, wire::sftp::Write::replace));
     co_return co_await file_.write(bytes);
   }
 
@@ -166,7 +159,7 @@ class RemoteSink final : public Sink {
   Reopen reopen_;
   std::unique_ptr<HostChecksum> checksum_;
   std::unique_ptr<ReadBack> early_;
-  std::optional<Shortening> shortening_;
+  std::optional<uint64_t> new_size_;
 };
 
 }  // namespace
@@ -261,15 +254,12 @@ Task<bool> RemoteFiles::copy_attributes(std::string from, std::string to) {
 Task<FileResult<std::unique_ptr<Sink>>> RemoteFiles::overwrite(std::string path, uint64_t size) {
   auto file = CO_TRY(told(co_await client_->open_writer(path, wire::sftp::Write::update)));
   auto old = co_await client_->stat(path);
-  std::optional<RemoteSink::Shortening> shortening;
-  if (!old || old->size.value_or(UINT64_MAX) > size)
-    shortening = {size,
-                  [client = client_, path] { return client->open_writer(path, wire::sftp::Write::replace); }};
+  bool is_longer = !old || old->size.value_or(UINT64_MAX) > size;
   auto reopen = [client = client_, path](const wire::sftp::FileWriter& file) {
     return client->open_reader(path, file.written());
   };
   co_return std::make_unique<RemoteSink>(client_, path, std::move(file), reopen, nullptr, nullptr,
-                                         std::move(shortening));
+                                         is_longer ? std::optional(size) : std::nullopt);
 }
 
 }  // namespace vostel::sessions
