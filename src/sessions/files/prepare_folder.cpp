@@ -134,27 +134,31 @@ Task<SftpResult<std::set<std::string>>> create_folders(const FolderToCopy& to_co
 }
 
 /// Whether a folder's disk takes names that differ only in case for the same.
-Task<bool> ignores_case(Files& files, std::string folder) {
-  auto probe = sibling_of(child_path(folder, "CASE"));
-  if (!co_await files.make_folder(probe, {})) co_return false;
-  bool ignores = (co_await files.lstat(child_path(folder, lower_case(name_of(probe))))).has_value();
-  (void)co_await files.remove_folder(probe);
+Task<SftpResult<bool>> ignores_case(Files& files, std::string folder) {
+  // If the connection is lost now, the whole copy fails, and a retry removes this folder.
+  auto probe = child_path(folder, ".CASE.vostel");
+  (void)co_await files.make_folder(probe, {});
+  bool ignores = (co_await files.lstat(child_path(folder, ".case.vostel"))).has_value();
+  auto removed = co_await files.remove_folder(probe);
+  if (!removed && !removed.error().is_answer()) co_return std::unexpected(removed.error());
   co_return ignores;
 }
 
 /// Gives files whose names differ only in case different ones, if the target's disk requires it. Otherwise,
 /// one would replace the other. The files are sorted by their lower case.
-Task<> keep_apart(Files& files, std::string root, std::vector<QueuedFile>& queued,
-                  std::string QueuedFile::* target) {
+Task<SftpResult<void>> keep_apart(Files& files, std::string root, std::vector<QueuedFile>& queued,
+                                  std::string QueuedFile::* target) {
   auto lowered = [&](const QueuedFile& file) { return lower_case(file.*target); };
-  if (std::ranges::adjacent_find(queued, {}, lowered) == queued.end()) co_return;
-  if (!co_await ignores_case(files, std::move(root))) co_return;
+  SftpResult<void> done;
+  if (std::ranges::adjacent_find(queued, {}, lowered) == queued.end()) co_return done;
+  if (!CO_TRY(co_await ignores_case(files, std::move(root)))) co_return done;
   std::set<std::string> taken;
   for (auto& file : queued) {
     std::string path = file.*target, folder = path.substr(0, name_begins(path));
     for (int number = 1; !taken.insert(lowered(file)).second; ++number)
       file.*target = folder + numbered_name(name_of(path), std::to_string(number));
   }
+  co_return done;
 }
 
 // Upload
@@ -333,9 +337,9 @@ Task<SftpResult<FolderTransfer>> prepare_folder(std::shared_ptr<Files> remote, F
   }
   auto files = to_queue(tree, created, folder);
   if (folder.direction == TransferDirection::upload)
-    co_await keep_apart(*remote, folder.remote_path, files, &QueuedFile::remote_path);
+    CO_TRY(co_await keep_apart(*remote, folder.remote_path, files, &QueuedFile::remote_path));
   else
-    co_await keep_apart(*folder.local, folder.local_path, files, &QueuedFile::local_path);
+    CO_TRY(co_await keep_apart(*folder.local, folder.local_path, files, &QueuedFile::local_path));
   co_return FolderTransfer{describe(tree, std::move(folder)), std::move(files)};
 }
 

@@ -1,7 +1,5 @@
 // However and whenever a transfer that overwrites a file is interrupted, the target must be the complete old
 // or the complete new file.
-#include <sys/resource.h>
-
 #include <csignal>
 #include <random>
 
@@ -91,13 +89,6 @@ TEST_F(CrashTest, KeepsTheOldOrNewFileWhenTheProgramIsKilled) {
     for (std::string name : {"up", "down"}) EXPECT_TRUE(is_whole(read_text(here("victim/" + name)))) << name;
   }
   unsetenv("TMPDIR");
-}
-
-/// Limits the size of files that a process can write; 0 stands for this process.
-void limit_files(pid_t process, uint64_t bytes) {
-  signal(SIGXFSZ, SIG_IGN);
-  rlimit limit{bytes, RLIM_INFINITY};
-  if (prlimit(process, RLIMIT_FSIZE, &limit, nullptr) != 0) throw std::runtime_error("no limit for the test");
 }
 
 TEST_F(CrashTest, KeepsTheOldFileWhenTheDiskIsFull) {

@@ -1,7 +1,9 @@
 #pragma once
 
 #include <gmock/gmock.h>
+#include <sys/resource.h>
 
+#include <csignal>
 #include <fstream>
 
 #include "base/file.h"
@@ -39,6 +41,61 @@ inline std::vector<std::string> names_in(const fs::path& folder) {
   std::ranges::sort(names);
   return names;
 }
+
+/// Limits the size of files that a process can write; 0 stands for this process.
+inline void limit_files(pid_t process, uint64_t bytes) {
+  signal(SIGXFSZ, SIG_IGN);
+  rlimit limit{bytes, RLIM_INFINITY};
+  if (prlimit(process, RLIMIT_FSIZE, &limit, nullptr) != 0) throw std::runtime_error("no limit for the test");
+}
+
+/// A disk that takes names with other cases for the same, and stores them in lower case.
+class CaselessDisk final : public LocalFiles {
+ public:
+  explicit CaselessDisk(std::string root) : root_(std::move(root)) {}
+  std::string stored(const std::string& path) const {
+    return path.starts_with(root_) ? root_ + lower_case(path.substr(root_.size())) : path;
+  }
+
+  Task<FileResult<Attributes>> stat(std::string path) override { return LocalFiles::stat(stored(path)); }
+  Task<FileResult<Attributes>> lstat(std::string path) override { return LocalFiles::lstat(stored(path)); }
+  Task<FileResult<std::vector<Entry>>> list(std::string folder) override {
+    return LocalFiles::list(stored(folder));
+  }
+  Task<FileResult<void>> make_folder(std::string path, Attributes attributes) override {
+    return LocalFiles::make_folder(stored(path), attributes);
+  }
+  Task<FileResult<void>> remove_folder(std::string path) override {
+    return LocalFiles::remove_folder(stored(path));
+  }
+  Task<FileResult<void>> remove(std::string path) override { return LocalFiles::remove(stored(path)); }
+  void discard(const std::string& path) override { LocalFiles::discard(stored(path)); }
+  Task<FileResult<void>> rename(std::string from, std::string to) override {
+    return LocalFiles::rename(stored(from), stored(to));
+  }
+  Task<FileResult<void>> replace(std::string from, std::string to) override {
+    return LocalFiles::replace(stored(from), stored(to));
+  }
+  Task<FileResult<std::unique_ptr<Source>>> read(std::string path, std::optional<uint64_t> size) override {
+    return LocalFiles::read(stored(path), size);
+  }
+  Task<FileResult<std::unique_ptr<Sink>>> create(std::string path, Attributes attributes,
+                                                 std::optional<uint64_t> size) override {
+    return LocalFiles::create(stored(path), attributes, size);
+  }
+  Task<FileResult<void>> check_writable(std::string path) override {
+    return LocalFiles::check_writable(stored(path));
+  }
+  Task<bool> copy_attributes(std::string from, std::string to) override {
+    return LocalFiles::copy_attributes(stored(from), stored(to));
+  }
+  Task<FileResult<std::unique_ptr<Sink>>> overwrite(std::string path, uint64_t size) override {
+    return LocalFiles::overwrite(stored(path), size);
+  }
+
+ private:
+  std::string root_;
+};
 
 /// Two folders: a local one, and one that is accessed through a real SFTP server.
 class FileTest : public test::CommandTest {

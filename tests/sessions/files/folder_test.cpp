@@ -191,36 +191,13 @@ TEST_F(FolderTest, AsksOnlyOnceAboutAllFilesThatExist) {
   for (auto* name : {"quick", "slow"}) EXPECT_EQ(read_text(there(name)), "new");
 }
 
-/// A host's disk that takes names with other cases for the same.
-class CaselessDisk final : public LocalFiles {
- public:
-  explicit CaselessDisk(std::string root) : root_(std::move(root)) {}
-
-  Task<FileResult<Attributes>> lstat(std::string path) override { return LocalFiles::lstat(stored(path)); }
-  Task<FileResult<void>> make_folder(std::string path, Attributes attributes) override {
-    return LocalFiles::make_folder(stored(path), attributes);
-  }
-  Task<FileResult<void>> remove_folder(std::string path) override {
-    return LocalFiles::remove_folder(stored(path));
-  }
-  Task<FileResult<void>> rename(std::string from, std::string to) override {
-    return LocalFiles::rename(from, stored(to));
-  }
-  Task<FileResult<void>> replace(std::string from, std::string to) override {
-    return LocalFiles::replace(from, stored(to));
-  }
-
- private:
-  std::string stored(const std::string& path) const { return root_ + lower_case(path.substr(root_.size())); }
-  std::string root_;
-};
-
 TEST_F(FolderTest, KeepsFilesApartWhoseNamesDifferOnlyInCase) {
   fs::create_directory(here("photos"));
   for (auto name : {"1.JPG", "1.jpg", "1 (1).jpg"}) write_text(here("photos/") + name, name);
   remote = std::make_shared<CaselessDisk>(there());
   sessions["s"] = remote;
   for (bool replaces : {false, true}) {
+    if (replaces) fs::create_directory(there("photos/.case.vostel"));  // left by a lost connection
     EXPECT_THAT(upload_folder("photos", "photos"), IsEmpty());
     for (auto& job : queue.jobs("s"))
       if (job.status == conflict) must(queue.resolve_batch(job.jobId, ConflictPolicy::overwrite));
