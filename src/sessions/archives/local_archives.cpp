@@ -79,7 +79,9 @@ std::string zip_name(const std::string& path) {
     if (character < 0) at = begin + 1;
     name += character < 0 ? fmt::format("\\x{:02x}", uint8_t(path[begin])) : path.substr(begin, at - begin);
   }
-  return name;
+  // In a name without a slash, many programs take a backslash for one.
+  bool has_only_backslash = name.contains('\\') && !name.contains('/');
+  return has_only_backslash ? "./" + name : name;
 }
 
 /// Adds an entry of the working folder, and then everything in it: other programs set a folder's permissions

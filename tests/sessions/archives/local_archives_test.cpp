@@ -92,6 +92,16 @@ TEST_F(LocalArchives, EscapeNamesInZipFilesThatArentText) {
   EXPECT_TRUE(fs::exists(folder / "new/folder/tree/caf\xc3\xa9 \\xff\\xc3("));
 }
 
+TEST_F(LocalArchives, KeepABackslashInTheNameOfASingleFile) {
+  std::ofstream(folder / "back\\slash") << "x";
+  backend.call("local_create_archive", {{"baseDir", folder.path().string()},
+                                        {"sourceNames", {"back\\slash"}},
+                                        {"outputName", "a"},
+                                        {"format", "zip"}});
+  backend.call("local_extract_archive", to_new_folder("a.zip"));
+  EXPECT_TRUE(fs::exists(folder / "new/folder/back\\slash"));
+}
+
 TEST_F(LocalArchives, LoseNoFileWhoseNameDiffersOnlyInHowAccentsAreStored) {
   test::run_program({"/usr/bin/python3", "-c", R"(
 import os, sys, tarfile, zipfile
