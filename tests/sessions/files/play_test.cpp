@@ -6,12 +6,13 @@
 #include <sys/stat.h>
 
 #include <random>
-#include <regex>
 
 #include "file_test.h"
+#include "sessions/archives/local_archives.h"
 #include "sessions/files/changes.h"
 #include "sessions/files/names.h"
 #include "sessions/files/prepare_folder.h"
+#include "support/sshd.h"
 
 namespace vostel::sessions {
 namespace {
@@ -53,7 +54,18 @@ bool is_in(std::string_view path, std::string_view tree) {
   return path.starts_with(tree) && (path.size() == tree.size() || path[tree.size()] == '/');
 }
 
+std::string replaced(std::string text, std::string_view old, std::string_view now) {
+  for (size_t at = 0; (at = text.find(old, at)) != text.npos; at += now.size())
+    text.replace(at, old.size(), now);
+  return text;
+}
+
 std::string folder_of(const std::string& path) { return fs::path(path).parent_path(); }
+
+bool is_folder(const World& world, const std::string& path) {
+  auto found = world.find(path);
+  return found != world.end() && found->second == "folder";
+}
 
 struct Copy {
   TransferDirection direction;
@@ -73,19 +85,25 @@ class PlayTest : OrdinaryUser, public TransferTest, public testing::WithParamInt
     for (auto& root : roots) plant(root);
   }
   void TearDown() override {
-    for (auto& [root, name] : {std::pair(roots[0], "here"), {roots[1], "there"}})
-      for (size_t at; (at = story.find(root)) != story.npos;) story.replace(at, root.size(), name);
-    if (HasFailure()) std::cout << "The steps so far:" << story << std::endl;
+    if (HasFailure())
+      std::cout << "The steps so far:" << replaced(replaced(story, roots[0], "here"), roots[1], "there")
+                << std::endl;
     TransferTest::TearDown();
-    for (auto& root : roots)
-      for (auto& entry : fs::recursive_directory_iterator(root))
-        if (!entry.is_symlink() && entry.is_directory()) fs::permissions(entry, fs::perms::all);
+    for (auto& root : roots) unlock(root);
+  }
+  /// Allows deleting a tree.
+  static void unlock(const fs::path& root) {
+    for (auto& entry : fs::recursive_directory_iterator(root))
+      if (!entry.is_symlink() && entry.is_directory()) fs::permissions(entry, fs::perms::all);
   }
 
+  /// Connects again after the server has died. The transfers go on.
   void restart() {
-    start_server(openssh);
+    auto lost_session = std::exchange(session, std::to_string(step));
+    start_server(std::array{openssh, without_posix_rename, greenend}[size_t(GetParam()) % 3]);
     if (caseless) remote = caseless;
-    sessions["s"] = remote;
+    sessions[session] = remote;
+    queue.take_over(lost_session, session);
   }
 
   /// Returns the path at which something is stored.
@@ -99,7 +117,7 @@ class PlayTest : OrdinaryUser, public TransferTest, public testing::WithParamInt
                                "line\nbreak", "back\\slash", " -rf "})
         write_text(stored(root + folder + "/" + name), root + folder + "/" + name);
     }
-    write_text(root + "/tree/big", std::string(3'000'000, root.back()));
+    write_text(root + "/tree/photos/big", std::string(3'000'000, root.back()));
     fs::create_directory_symlink("../outside", root + "/tree/link");
     fs::create_symlink("../../outside/notes", root + "/tree/photos/link");
     mknod((root + "/tree/photos/socket").c_str(), S_IFSOCK | 0600, 0);
@@ -161,10 +179,10 @@ class PlayTest : OrdinaryUser, public TransferTest, public testing::WithParamInt
     auto &local = uploads ? copy.source : copy.target, &there = uploads ? copy.target : copy.source;
     refusal.reset();
     if (!fs::is_directory(copy.source)) {
-      queue.add("s", copy.direction, {local, there});
+      queue.add(session, copy.direction, {local, there});
     } else {
       preparing = true;
-      rt::spawn(context.get_executor(), copy_folder({"s", copy.direction, local, there, true}));
+      rt::spawn(context.get_executor(), copy_folder({session, copy.direction, local, there, true}));
     }
   }
   Task<> copy_folder(FolderToCopy folder) {
@@ -177,17 +195,17 @@ class PlayTest : OrdinaryUser, public TransferTest, public testing::WithParamInt
   }
   void retry(const Copy& copy) {
     if (refusal) return begin(copy);
-    for (auto& job : queue.jobs("s"))
+    for (auto& job : queue.jobs(session))
       if (job.status != completed) must(queue.retry(job.jobId));
   }
   /// Waits until all jobs are over, and answers all conflicts.
   void settle(const Copy& copy) {
     while (true) {
-      auto jobs = queue.jobs("s");
+      auto jobs = queue.jobs(session);
       auto asks = std::ranges::find(jobs, conflict, &TransferJob::status);
       if (asks != jobs.end())
         must(queue.resolve_batch(asks->jobId, copy.policy));
-      else if (preparing || queue.is_busy("s"))
+      else if (preparing || queue.is_busy(session))
         context.run_one();
       else
         return;
@@ -197,14 +215,18 @@ class PlayTest : OrdinaryUser, public TransferTest, public testing::WithParamInt
   void obstruct(Obstacle obstacle, const Copy& copy) {
     pid_t writer = copy.direction == TransferDirection::upload && !caseless ? server : 0;
     let_run_for_a_moment();
-    if (obstacle == server_dies) kill(server, SIGKILL);
+    if (obstacle == server_dies) {
+      lost.insert(session);
+      kill(server, SIGKILL);
+    }
     if (obstacle == user_stops)
-      for (auto& job : queue.jobs("s")) must(queue.cancel(job.jobId));
-    if (obstacle == disk_is_full) limit_files(writer, below(100'000));
+      for (auto& job : queue.jobs(session)) must(queue.cancel(job.jobId));
+    if (obstacle == disk_is_full) limit_files(writer, below(size_t{1} << below(22)));
     if (obstacle == folder_is_deleted) fs::rename(folder_of(copy.target), deleted);
     settle(copy);
     if (obstacle == server_dies) restart();
     if (obstacle == disk_is_full) limit_files(writer, RLIM_INFINITY);
+    settle(copy);
   }
   /// Puts back what had arrived before its folder was deleted.
   void put_back(const fs::path& folder) {
@@ -217,27 +239,39 @@ class PlayTest : OrdinaryUser, public TransferTest, public testing::WithParamInt
     fs::remove_all(deleted);
   }
 
+  /// Whether the user could copy an entry to a target.
+  static bool is_possible(const World& before, ConflictPolicy policy, const std::string& source,
+                          std::string target) {
+    if (before.at(source) == "link" || before.at(source) == "socket") return false;
+    if (access(source.c_str(), R_OK) != 0) return false;
+    if (before.contains(target) && is_folder(before, target) != is_folder(before, source)) return false;
+    if (before.contains(target) && before.at(target) == "link") return false;
+    bool is_new_file = policy == ConflictPolicy::rename && !is_folder(before, source);
+    while (!before.contains(target) || (is_new_file && !is_folder(before, target)))
+      target = folder_of(target);
+    return access(target.c_str(), W_OK | (is_folder(before, target) ? X_OK : 0)) == 0;
+  }
+
   /// Returns what there must be after a copy, according to what is reported. Whatever else it may have done,
   /// such as leaving a hidden file, is missing there.
   World expected(const World& before, const Copy& copy) {
-    static const std::regex permanent(
-        "Permission denied|ymbolic link|links to files|ot a regular file|is a file on|File exists");
-    auto explain = [&](const std::string& reason) {
-      if (!std::regex_search(reason, permanent)) ADD_FAILURE() << "fails again: " << reason;
+    auto explain = [&](const std::string& source, const std::string& target, const std::string& reason) {
+      if (is_possible(before, copy.policy, source, target))
+        ADD_FAILURE() << source << " failed again: " << reason;
     };
-    if (refusal) explain(*refusal);
+    if (refusal) explain(copy.source, stored(copy.target), *refusal);
     if (refusal) return before;
 
     World after = before;
     std::set<std::string> reported;
-    for (auto& job : queue.jobs("s")) {
+    for (auto& job : queue.jobs(session)) {
       auto source = job.localPath.bytes, target = job.remotePath.bytes;
       if (copy.direction == TransferDirection::download) std::swap(source, target);
       target = stored(target);
       if (job.status == completed && before.at(source) == "folder") continue;  // its files have jobs
       reported.insert(source);
       if (job.status != completed)
-        explain(job.errorMessage.value_or("no reason"));
+        explain(source, target, job.errorMessage.value_or("no reason"));
       else if (copy.policy != ConflictPolicy::skip || !before.contains(target))
         after[target] = content_of(source);
     }
@@ -262,21 +296,22 @@ class PlayTest : OrdinaryUser, public TransferTest, public testing::WithParamInt
     auto before = look();
     Copy copy{uploads ? TransferDirection::upload : TransferDirection::download, pick(before, from)};
     auto same_folder = stored(folder_of(to + copy.source.substr(from.size())));
-    auto folder = obstacle == folder_is_deleted                   ? new_folder
-                  : below(2) == 0 && before.contains(same_folder) ? same_folder
-                                                                  : pick_folder(before, to);
+    auto folder = obstacle == folder_is_deleted                     ? new_folder
+                  : below(2) == 0 && is_folder(before, same_folder) ? same_folder
+                                                                    : pick_folder(before, to);
     copy.target = child_path(folder, name_of(copy.source));
     copy.policy =
         std::array{ConflictPolicy::overwrite, ConflictPolicy::skip, ConflictPolicy::rename}[below(3)];
     story += fmt::format("copy {}\n  to {} ({}){}", copy.source, copy.target,
                          boost::describe::enum_to_string(copy.policy, ""), words[obstacle]);
-    queue.clear_finished("s");
+    queue.clear_finished(session);
     begin(copy);
     if (obstacle != nothing) {
       obstruct(obstacle, copy);
       retry(copy);
     }
     settle(copy);
+    (void)with_files(remote->stat(to));  // by then, the host has also removed unfinished files
     if (obstacle == folder_is_deleted) put_back(folder);
     check(expected(before, copy));
   }
@@ -316,7 +351,7 @@ class PlayTest : OrdinaryUser, public TransferTest, public testing::WithParamInt
     auto path = pick(before, roots[is_remote]);
     story += fmt::format("delete {}{}", path, words[obstacle]);
     auto remove = [&](auto files) { return delete_entry(files, path); };
-    bool is_done = change(remove, obstacle, is_remote);
+    bool is_done = change(remove, obstacle, is_remote) || change(remove, nothing, is_remote);
     auto after = look();
     std::erase_if(before, [&](auto& entry) {
       return is_in(entry.first, path) && (is_done || !after.contains(entry.first));
@@ -324,12 +359,59 @@ class PlayTest : OrdinaryUser, public TransferTest, public testing::WithParamInt
     check(before);
   }
 
+  /// Compresses something on this computer. Extracting it must restore the same, also with plain tools.
+  void compress(Obstacle obstacle) {
+    auto before = look();
+    auto source = pick(before, roots[0]), folder = folder_of(source), name = std::string(name_of(source));
+    if (before[source] == "socket") return;  // the archive would be empty
+    bool is_zip = below(2) == 0;
+    auto format = is_zip ? "zip" : "tar.gz";
+    auto archive = fmt::format("{}/archive {}.{}", folder, step, format);
+    story += fmt::format("compress {} as {}{}", source, format, words[obstacle]);
+    auto create = [&] { return pack(folder, {name}, format, fs::path(archive).filename(), {}); };
+    if (obstacle == disk_is_full) {
+      limit_files(0, below(size_t{1} << below(22)));
+      auto done = create();
+      limit_files(0, RLIM_INFINITY);
+      if (done) fs::remove(archive);
+      check(before);
+    }
+    auto is_closed = [&](auto& entry) {
+      bool needs_all = is_folder(before, entry.first);
+      return is_in(entry.first, source) && access(entry.first.c_str(), R_OK | (needs_all ? X_OK : 0)) != 0;
+    };
+    bool is_possible = std::ranges::none_of(before, is_closed) && access(folder.c_str(), W_OK) == 0;
+    auto done = create();
+    EXPECT_EQ(done.has_value(), is_possible) << (done ? "" : done.error().text());
+    if (!done) return check(before);
+
+    auto extracted = roots[0] + "/extracted";
+    auto expected = before;
+    expected[archive] = content_of(archive);
+    expected[extracted] = "folder";
+    for (auto& [path, content] : before) {
+      if (!is_in(path, source) || content == "socket") continue;
+      auto name = path.substr(folder.size());
+      expected[extracted + (is_zip ? replaced(name, "\xe9", "\\xe9") : name)] =
+          content;  // ZIP has only UTF-8
+    }
+    if (is_zip)
+      test::run_program({"unzip", "-q^V", archive, "-d", extracted});  // keeps ";1" and line breaks
+    else if (below(2) == 0)
+      test::run_program({"tar", "-xf", archive, "--one-top-level=" + extracted});
+    else
+      must(unpack(archive, extracted, {}));
+    check(expected);
+    unlock(extracted);
+    fs::remove_all(extracted);
+  }
+
   std::minstd_rand random{unsigned(GetParam()) + 1};
   std::array<std::string, 2> roots{local_folder.path(), remote_folder.path()};
   std::shared_ptr<CaselessDisk> caseless =  ///< in place of every fourth host
       GetParam() % 4 == 3 ? std::make_shared<CaselessDisk>(roots[1]) : nullptr;
   std::string deleted = roots[0] + "/deleted";  // a folder that is on its way
-  std::string story;
+  std::string session, story;
   int step = 0;
   bool preparing = false;
   std::optional<std::string> refusal;  ///< why a folder isn't even in the queue
@@ -341,7 +423,9 @@ TEST_P(PlayTest, ReportsWhatItHasDoneAndDoesNothingElse) {
     story += fmt::format("\n{}. ", step + 1);
     bool is_obstructed = step % 2 == 1;
     size_t kind = look().size() > 300 ? 9 : below(10);
-    if (kind < 6)
+    if (kind < 2)
+      compress(is_obstructed ? disk_is_full : nothing);
+    else if (kind < 6)
       copy(is_obstructed ? Obstacle(1 + below(4)) : nothing);
     else if (kind < 8)
       move(is_obstructed ? server_dies : nothing);
