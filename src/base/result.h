@@ -16,7 +16,7 @@ enum class ErrorKind {
   keyMissing,       ///< the vault no longer has the SSH key
   vaultKeyLost,     ///< the desktop's keyring no longer has the key to the vaults
   entryUnreadable,  ///< an entry can't be backed up; the sentence contains its id
-  wrongPassword,    ///< for the vault
+  wrongPassword,    ///< for the vault, or for sudo on a host
   tooManyVaults,    ///< the limit for this computer is reached
   noPermission,     ///< the user may not read or change a file
   notText,          ///< the file can't be edited as text

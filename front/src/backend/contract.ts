@@ -1487,7 +1487,7 @@ export type ErrorKind =
   | "vaultKeyLost"
   /** an entry can't be backed up; the sentence contains its id */
   | "entryUnreadable"
-  /** for the vault */
+  /** for the vault, or for sudo on a host */
   | "wrongPassword"
   /** the limit for this computer is reached */
   | "tooManyVaults"

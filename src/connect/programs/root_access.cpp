@@ -102,10 +102,11 @@ std::string timed_out(std::string_view tool, const RemoteProgram& program) {
                      quoted(" It printed", program.last_words()));
 }
 
-/// Answers the tool's prompt. With `reports`, also waits until the password has been accepted.
+/// Answers the tool's prompt. With `reports`, waits until the tool runs the program, with or without a
+/// prompt.
 Task<Result<void, RemoteFailure>> type_password(RemoteProgram& program, bool reports) {
   std::string errors;
-  while (!program.has_answered() || (reports && !errors.contains(ready))) {
+  while (reports ? !errors.contains(ready) : !program.has_answered()) {
     auto output = CO_TRY(co_await program.read());
     if (output && output->source == Output::standard_error) errors += as_text(output->bytes);
     bool asks_for_new = errors.contains("password is expired");
@@ -128,6 +129,20 @@ StartError refusal(std::string_view tool, const RemoteProgram& program) {
   auto text = words.empty() ? fmt::format("{} exited without running the command.", tool)
                             : fmt::format("{} refused: {}", tool, words);
   return {{ElevationFault::other, std::move(text)}, true, std::move(words)};
+}
+
+Launcher launcher(const RootAccess& access) {
+  auto quoted_path = posix_quote(access.path).value_or("false");
+  if (!access.kept) return {quoted_path + " -n --"};
+  auto& password = access.kept->password;
+  PasswordPrompt prompt{random_marker("PROMPT"), password.text.clone(), password.account};
+  return {quoted_path + " -S -p '" + prompt.format() + "' --", std::move(prompt)};
+}
+
+std::unexpected<RemoteFailure> rejected() {
+  return std::unexpected(RemoteFailure{RemoteFailure::Kind::password_refused,
+                                       "sudo no longer accepts the password this session was elevated with. "
+                                       "Drop root and elevate again."});
 }
 
 using Started = Result<std::shared_ptr<wire::sftp::Client>, StartError>;
@@ -196,15 +211,24 @@ Task<Result<RootTools, ElevationError>> find_root_tools(wire::ssh::Connection& c
   co_return parse_root_tools(valid_text(std::move(printed->output)));
 }
 
-RootAccess RootAccess::clone() const {
-  return {tool, path, password ? std::optional(password->clone()) : std::nullopt};
-}
-
-Launcher RootAccess::launcher() const {
-  auto quoted_path = posix_quote(path).value_or("false");
-  if (!password) return {quoted_path + " -n --"};
-  PasswordPrompt prompt{random_marker("PROMPT"), password->text.clone(), password->account};
-  return {quoted_path + " -S -p '" + prompt.format() + "' --", std::move(prompt)};
+Task<Result<ScriptResult, RemoteFailure>> RootAccess::run(wire::ssh::Connection& connection,
+                                                          Task<std::string> script,
+                                                          ScriptLimits limits) const {
+  if (!kept) co_return co_await run_script(connection, std::move(script), limits, launcher(*this));
+  size_t accepted = kept->accepted;
+  auto turn = co_await rt::within(tool_start_limit, kept->turn.lock());
+  if (!turn) co_return std::unexpected(RemoteFailure{RemoteFailure::Kind::silent});
+  if (is_rejected()) co_return rejected();
+  if (kept->accepted > accepted) turn.reset();  // one has just been accepted, so the others go at once
+  auto once_started = [&](Task<std::string> script) -> Task<std::string> {
+    ++kept->accepted;
+    turn.reset();
+    co_return co_await std::move(script);
+  };
+  auto ran = co_await run_script(connection, once_started(std::move(script)), limits, launcher(*this));
+  if (ran || ran.error().kind != RemoteFailure::Kind::password_refused) co_return ran;
+  kept->password = {};
+  co_return rejected();
 }
 
 Task<Result<RootFiles, ElevationError>> open_root_files(wire::ssh::Connection& connection,
@@ -221,31 +245,32 @@ Task<Result<RootFiles, ElevationError>> open_root_files(wire::ssh::Connection& c
   auto server = posix_quote(*tools.sftp_server);
   if (!server) co_return failed(std::move(server.error().text));
 
-  std::string last_words;
+  std::optional<StartError> refusal;  // of sudo, if the host has it
   for (auto [tool, path] : {std::pair("sudo", &tools.sudo), std::pair("doas", &tools.doas)}) {
     if (!*path) continue;
-    log.info("[SFTP] elevation: trying {} without a password", tool);
     RootAccess access{tool, **path};
-    auto started = co_await start_server(connection, tool, access.launcher(), *server);
+    // Without the password first, sudo would send a warning to the host's administrator.
+    bool types = password && path == &tools.sudo;
+    if (types) {
+      access.kept = std::make_shared<RootAccess::Kept>(password->clone());
+      if (password->account.empty()) access.kept->password.account = tools.user;
+    }
+    log.info("[SFTP] elevation: trying {} {} a password", tool, types ? "with" : "without");
+    auto started = co_await start_server(connection, tool, launcher(access), *server, types);
+    // The host's rules may allow the server, but no shell.
+    if (types && !started && started.error().words.contains("not allowed to execute"))
+      started = co_await start_server(connection, tool, launcher(access), *server);
     if (started) co_return RootFiles{std::move(*started), std::move(access)};
     if (!started.error().refused) co_return std::unexpected(std::move(started.error()));
-    last_words = std::move(started.error().words);
+    if (!refusal) refusal = std::move(started.error());
   }
   if (!tools.sudo)
     co_return failed(
         "doas did not run sftp-server without a password. vostel can use doas only through a `permit nopass` "
         "rule, since doas reads passwords from a terminal." +
-        quoted(" doas said", last_words));
+        quoted(" doas said", refusal->words));
   if (!password) co_return failed("sudo needs your password.", ElevationFault::password_required);
-  log.info("[SFTP] elevation: trying sudo with a password");
-  RootAccess access{"sudo", *tools.sudo, password->clone()};
-  if (access.password->account.empty()) access.password->account = tools.user;
-  auto started = co_await start_server(connection, "sudo", access.launcher(), *server, true);
-  // The host's rules may allow the server, but no shell.
-  if (!started && started.error().words.contains("not allowed to execute"))
-    started = co_await start_server(connection, "sudo", access.launcher(), *server);
-  if (!started) co_return std::unexpected(std::move(started.error()));
-  co_return RootFiles{std::move(*started), std::move(access)};
+  co_return std::unexpected(std::move(*refusal));
 }
 
 }  // namespace vostel::connect

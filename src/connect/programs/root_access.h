@@ -1,6 +1,7 @@
 #pragma once
 
 #include "connect/programs/remote_command.h"
+#include "rt/mutex.h"
 #include "wire/sftp/client.h"
 
 namespace vostel::connect {
@@ -38,15 +39,22 @@ struct SudoPassword {
   SudoPassword clone() const { return {text.clone(), account}; }
 };
 
-/// How root access was gained. Scripts can use the same way, see launcher().
+/// How root access was gained. Copies share the password.
 struct RootAccess {
   std::string_view tool;  ///< "sudo" or "doas"
   std::string path;
-  std::optional<SudoPassword> password = {};  ///< for sudo, if one was needed
+  struct Kept {
+    SudoPassword password;  ///< empty once sudo has rejected it
+    size_t accepted = 0;    ///< how many scripts sudo has started with it
+    rt::Mutex turn;
+  };
+  std::shared_ptr<Kept> kept = {};  ///< for sudo, if it got a password
+  bool is_rejected() const { return kept && kept->password.text.empty(); }
 
-  RootAccess clone() const;
-  /// For run_script().
-  Launcher launcher() const;
+  /// Does the same as run_script(), as root. The password may have changed on the host, and some hosts lock
+  /// the account after three failures. So only one sudo at a time tries it, while others wait for the result.
+  Task<Result<ScriptResult, RemoteFailure>> run(wire::ssh::Connection& connection, Task<std::string> script,
+                                                ScriptLimits limits) const;
 };
 
 struct RootFiles {
@@ -54,8 +62,8 @@ struct RootFiles {
   RootAccess access;
 };
 
-/// Starts an SFTP server as root: with sudo or doas without a password if the host allows it, or else with
-/// sudo and the given password. The connection must outlive the task.
+/// Starts an SFTP server as root, with sudo or doas. Only sudo gets the password. The connection must outlive
+/// the task.
 Task<Result<RootFiles, ElevationError>> open_root_files(wire::ssh::Connection& connection,
                                                         const RootTools& tools, const SudoPassword* password);
 

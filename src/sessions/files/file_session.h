@@ -61,9 +61,9 @@ class FileSession final : public Session {
   std::shared_ptr<connect::Connection> connection() const { return parts_.connection; }
   /// Runs programs on the host, over further connections where the server limits the channels of one.
   connect::ProgramRoom& programs() { return *programs_; }
-  /// Copies attributes of the host's files with programs that `launch` starts.
-  std::shared_ptr<HostAttributes> attributes(HostAttributes::Launch launch = {}) const {
-    return std::make_shared<HostAttributes>(scope_, programs_, std::move(launch));
+  /// Copies attributes of the host's files, as root or as the signed-in user.
+  std::shared_ptr<HostAttributes> attributes(std::optional<connect::RootAccess> root = {}) const {
+    return std::make_shared<HostAttributes>(scope_, programs_, std::move(root));
   }
 
   /// Switches the session to root's view of the host, until show_as_user() is called.

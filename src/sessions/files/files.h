@@ -27,6 +27,7 @@ struct FileFailure {
     changed,      ///< a file was changed while it was being read
     other_disk,   ///< this computer can't rename a file into a folder on another disk
     no_space,     ///< the disk or the user's quota is full
+    password,     ///< sudo no longer accepts the one that the user gave
     other,
   };
   Kind kind;
@@ -117,8 +118,9 @@ class Files {
   /// Saves time if copy_attributes() will soon follow.
   virtual void expect_copying_attributes() {}
   /// Gives the new file `to` the access control list and further attributes of `from`, as far as possible.
-  /// Returns whether `from` has other names, too (hard links), as far as is known.
-  virtual Task<bool> copy_attributes(std::string from, std::string to) = 0;
+  /// Returns whether `from` has other names, too (hard links), as far as is known. Only fails if the user can
+  /// change that.
+  virtual Task<FileResult<bool>> copy_attributes(std::string from, std::string to) = 0;
   /// Opens an existing file, to replace its content in place. It stays as it is until the first bytes of the
   /// new content arrive. `size` is the expected size.
   virtual Task<FileResult<std::unique_ptr<Sink>>> overwrite(std::string path, uint64_t size) = 0;

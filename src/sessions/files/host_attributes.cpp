@@ -62,11 +62,11 @@ done
 }  // namespace
 
 HostAttributes::HostAttributes(account::Scope& scope, std::shared_ptr<connect::ProgramRoom> programs,
-                               Launch launch)
+                               std::optional<connect::RootAccess> root)
     : scope_(scope.weak_from_this()),
       back_end_(scope.back_end()),
       programs_(std::move(programs)),
-      launch_(std::move(launch)),
+      root_(std::move(root)),
       changed_(back_end_) {}
 
 void HostAttributes::expect() {
@@ -76,11 +76,11 @@ void HostAttributes::expect() {
   });
 }
 
-Task<bool> HostAttributes::copy(std::string from, std::string to) {
+Task<FileResult<bool>> HostAttributes::copy(std::string from, std::string to) {
   return rt::on(back_end_, add(std::move(from), std::move(to)));
 }
 
-Task<bool> HostAttributes::add(std::string from, std::string to) {
+Task<FileResult<bool>> HostAttributes::add(std::string from, std::string to) {
   auto old_file = connect::posix_quote(from), new_file = connect::posix_quote(to);
   if (!old_file || !new_file) co_return false;
   while (next_->size == most_files) co_await changed_.wait();
@@ -91,6 +91,8 @@ Task<bool> HostAttributes::add(std::string from, std::string to) {
   start();
   if (place == 0) changed_.notify_all();
   while (!batch->done) co_await changed_.wait();
+  if (!batch->refusal.empty())
+    co_return std::unexpected(FileFailure{FileFailure::Kind::password, batch->refusal});
   co_return batch->answers.size() == batch->size && batch->answers[place] == '1';
 }
 
@@ -100,13 +102,17 @@ void HostAttributes::start() {
 
 Task<> HostAttributes::run(std::shared_ptr<HostAttributes> self) {
   while (self->next_->size > 0 || self->expects_) {
+    std::string refusal;
     if (!self->useless_) {
       auto ran = co_await rt::within(
           longest_wait, self->programs_->run([&](auto& connection) { return self->run_next(connection); }));
       if (ran && *ran && self->current_) self->current_->answers = std::move((*ran)->output);
       self->useless_ |= ran && !*ran && ran->error().no_room;
+      if (ran && !*ran && ran->error().kind == connect::RemoteFailure::Kind::password_refused)
+        refusal = std::move(ran->error().text);
     }
     if (!self->current_) self->take_batch();
+    self->current_->refusal = std::move(refusal);
     std::exchange(self->current_, nullptr)->done = true;
     self->changed_.notify_all();
   }
@@ -117,10 +123,10 @@ Task<Result<connect::ScriptResult, connect::RemoteFailure>> HostAttributes::run_
     std::shared_ptr<connect::Connection> connection) {
   using Kind = connect::RemoteFailure::Kind;
   if (!connection) co_return std::unexpected(connect::RemoteFailure{Kind::lost, "The session was closed"});
+  connect::ScriptLimits limits{.output = 2 * most_files, .time = longest_run};
   auto ran =
-      co_await rt::within(longest_run, connect::run_script(connection->ssh(), next_script(),
-                                                           {.output = 2 * most_files, .time = longest_run},
-                                                           launch_ ? launch_() : connect::Launcher()));
+      co_await rt::within(longest_run, root_ ? root_->run(connection->ssh(), next_script(), limits)
+                                             : connect::run_script(connection->ssh(), next_script(), limits));
   if (ran) co_return std::move(*ran);
   useless_ = co_await connection->ssh().responds(longest_reply);  // else only the connection hangs
   co_return std::unexpected(connect::RemoteFailure{Kind::timed_out, "No answer in time"});

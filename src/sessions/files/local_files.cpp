@@ -302,7 +302,7 @@ Task<FileResult<void>> LocalFiles::check_writable(std::string path) {
   co_return FileResult<void>();
 }
 
-Task<bool> LocalFiles::copy_attributes(std::string from, std::string to) {
+Task<FileResult<bool>> LocalFiles::copy_attributes(std::string from, std::string to) {
   auto open = [&](const std::string& path) {
     auto entry = place(path);
     if (!entry) return Descriptor(-1);

@@ -29,7 +29,7 @@ class LocalFiles : public Files {
   Task<FileResult<std::unique_ptr<Sink>>> create(std::string path, Attributes attributes,
                                                  std::optional<uint64_t> size) override;
   Task<FileResult<void>> check_writable(std::string path) override;
-  Task<bool> copy_attributes(std::string from, std::string to) override;
+  Task<FileResult<bool>> copy_attributes(std::string from, std::string to) override;
   Task<FileResult<std::unique_ptr<Sink>>> overwrite(std::string path, uint64_t size) override;
 
   /// Ends when a single call to the system has taken at least this long: the drive may never respond.

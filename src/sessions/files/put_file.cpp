@@ -189,11 +189,12 @@ Task<Filled> put_beside(Files& files, const NewFile& file, Progress& progress) {
   if (file.replaces) {
     // Before it has any content: with an access control list, the group's permissions are only the list's
     // mask.
-    bool has_other_names;
+    FileResult<bool> copied;
     std::vector<Task<>> first;
-    first.push_back(into(has_other_names, files.copy_attributes(file.path, file.sibling)));
+    first.push_back(into(copied, files.copy_attributes(file.path, file.sibling)));
     first.push_back(into(rights, take_over_owner(files, file.sibling, *sink, *file.replaces)));
     co_await all_of(std::move(first));
+    bool has_other_names = CO_TRY(at(Step::permit, std::move(copied)));
     in_place = CO_TRY(co_await must_stay(files, file, has_other_names || !rights.has_owner));
   }
   if (in_place) {

@@ -247,8 +247,9 @@ Task<FileResult<void>> RemoteFiles::check_writable(std::string path) {
   co_return FileResult<void>();
 }
 
-Task<bool> RemoteFiles::copy_attributes(std::string from, std::string to) {
-  co_return attributes_&& co_await attributes_->copy(std::move(from), std::move(to));
+Task<FileResult<bool>> RemoteFiles::copy_attributes(std::string from, std::string to) {
+  if (!attributes_) co_return false;
+  co_return co_await attributes_->copy(std::move(from), std::move(to));
 }
 
 Task<FileResult<std::unique_ptr<Sink>>> RemoteFiles::overwrite(std::string path, uint64_t size) {

@@ -40,7 +40,7 @@ class RemoteFiles final : public Files {
   void expect_copying_attributes() override {
     if (attributes_) attributes_->expect();
   }
-  Task<bool> copy_attributes(std::string from, std::string to) override;
+  Task<FileResult<bool>> copy_attributes(std::string from, std::string to) override;
   Task<FileResult<std::unique_ptr<Sink>>> overwrite(std::string path, uint64_t size) override;
 
  private:

@@ -22,6 +22,7 @@ struct SftpError {
         message(failure.reason),
         told(failure.kind == FileFailure::Kind::refused    ? ErrorKind::noPermission
              : failure.kind == FileFailure::Kind::no_space ? ErrorKind::noSpace
+             : failure.kind == FileFailure::Kind::password ? ErrorKind::wrongPassword
                                                            : ErrorKind::other) {}
 };
 template <class T>

@@ -49,9 +49,12 @@ Task<Result<ElevationOutcome>> enable_elevation(std::shared_ptr<FileSession> ses
   auto lock = co_await session->view_mutex().lock();
   auto& state = session->state();
   if (state.privilegeMode == PrivilegeMode::elevated) {
-    if (!session->root_access()) co_return Elevated{state};
-    if (co_await rt::on(file_strand(), session->files()->real_path("/"))) co_return Elevated{state};
-    session->show_as_user();  // root's SFTP server has ended
+    auto* root = session->root_access();
+    if (!root) co_return Elevated{state};
+    if (!root->is_rejected()) {
+      if (co_await rt::on(file_strand(), session->files()->real_path("/"))) co_return Elevated{state};
+      session->show_as_user();  // root's SFTP server has ended
+    }
   }
   if (!session->connection()) co_return fail("SFTP session " + state.sessionId + " not found");
 
@@ -74,8 +77,7 @@ Task<Result<ElevationOutcome>> enable_elevation(std::shared_ptr<FileSession> ses
 
   if (!session->is_open()) co_return fail("SFTP session " + state.sessionId + " not found");
   log.info("[SFTP] enable_elevation: session {} elevated through {}", state.sessionId, root->access.tool);
-  auto access = std::make_shared<connect::RootAccess>(root->access.clone());
-  auto attributes = session->attributes([access] { return access->launcher(); });
+  auto attributes = session->attributes(root->access);
   auto files = std::make_shared<RemoteFiles>(root->client, nullptr, std::move(attributes));
   session->show_as_root(std::move(root->access), files_for_root(std::move(files), root->client));
   co_return Elevated{state};

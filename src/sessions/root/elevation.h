@@ -33,7 +33,8 @@ BOOST_DESCRIBE_STRUCT(WrongPassword, (), ())
 using ElevationOutcome = record::Tagged<"status", Elevated, PasswordRequired, WrongPassword>;
 
 /// Switches a session to root's view of its host, through sudo or doas. `password` is for sudo. The session
-/// keeps it until it leaves root's view, since commands on the host need it too.
+/// keeps it until it leaves root's view or sudo rejects it, since commands on the host need it too. Then this
+/// can be called again.
 Task<Result<ElevationOutcome>> enable_elevation(std::shared_ptr<FileSession> session,
                                                 connect::KnownHostsStore& known_hosts,
                                                 std::optional<connect::SudoPassword> password);

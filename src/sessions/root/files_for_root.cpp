@@ -153,7 +153,7 @@ class FilesForRoot final : public Files {
     co_return other_failure("As root, vostel does not open files in place: " + path);
   }
   void expect_copying_attributes() override { files_->expect_copying_attributes(); }
-  Task<bool> copy_attributes(std::string from, std::string to) override {
+  Task<FileResult<bool>> copy_attributes(std::string from, std::string to) override {
     auto safe = co_await has_no_links_of_others(from);
     if (safe && *safe) co_return co_await files_->copy_attributes(std::move(from), std::move(to));
     auto folder = co_await folders_->open(std::string(folder_of(from)));

@@ -49,9 +49,7 @@ std::string describe(const connect::RemoteFailure& failure, std::string_view too
 SftpError not_run(const connect::RemoteFailure& failure, std::string_view tool, std::string_view label) {
   auto why = describe(failure, tool);
   log.error("[SFTP] {}: the remote script did not run: {}", label, why);
-  if (failure.kind == connect::RemoteFailure::Kind::password_refused)
-    why = "sudo no longer accepts the password this session was elevated with. Drop root and elevate again.";
-  else if (!tool.empty())
+  if (!tool.empty() && failure.kind != connect::RemoteFailure::Kind::password_refused)
     why = "Could not run the command as root: " + why;
   return {SftpError::Kind::io, std::move(why)};
 }
@@ -64,13 +62,14 @@ Task<SftpResult<HostAnswer>> run_on_host(std::shared_ptr<FileSession> session, s
                                          std::string label, RunAs as) {
   if (!session->connection()) co_return not_found("SFTP session " + session->state().sessionId);
   std::optional<connect::RootAccess> root;
-  if (as == RunAs::session && session->root_access()) root = session->root_access()->clone();
+  if (as == RunAs::session && session->root_access()) root = *session->root_access();
   std::string_view tool = root ? root->tool : "";
   auto marker = random_marker("STATUS");
   auto script = fmt::format(frame, command, marker);
+  auto known = [&]() -> Task<std::string> { co_return script; };
   auto ran = co_await session->programs().run([&](auto& connection) {
-    return connect::run_script(connection->ssh(), script, limits,
-                               root ? root->launcher() : connect::Launcher{});
+    return root ? root->run(connection->ssh(), known(), limits)
+                : connect::run_script(connection->ssh(), script, limits);
   });
   if (!ran) co_return std::unexpected(not_run(ran.error(), tool, label));
 

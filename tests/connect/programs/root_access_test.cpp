@@ -49,8 +49,8 @@ class ElevationTest : public testing::Test {
       auto opened = co_await open_root_files(*connection, tools, password ? &secret : nullptr);
       if (!opened) co_return opened.error().text;
       EXPECT_TRUE(co_await opened->client->real_path("."));
-      auto whole = co_await run_script(*connection, "echo as root", {100, std::chrono::seconds(5)},
-                                       opened->access.launcher());
+      auto script = []() -> Task<std::string> { co_return "echo as root"; };
+      auto whole = co_await opened->access.run(*connection, script(), {100, std::chrono::seconds(5)});
       EXPECT_EQ(must(std::move(whole)).output, "as root\n");
       co_return std::string(opened->access.tool);
     }(*this, std::move(tools), std::move(password)));
@@ -64,7 +64,7 @@ constexpr const char* refuses = "echo 'a password is required' >&2; exit 1";
 constexpr const char* runs = "exec \"$@\"";
 
 TEST_F(ElevationTest, PrefersToolsThatNeedNoPassword) {
-  EXPECT_EQ(open({.sudo = sudo(runs)}, "unused"), "sudo");
+  EXPECT_EQ(open({.sudo = sudo(runs)}), "sudo");
   EXPECT_EQ(open({.sudo = sudo(refuses), .doas = make("doas", runs)}), "doas");
 }
 

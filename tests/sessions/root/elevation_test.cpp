@@ -11,7 +11,7 @@
 namespace vostel {
 namespace {
 
-using testing::HasSubstr;
+using testing::HasSubstr, testing::Not;
 
 constexpr uid_t alice = 5001;
 
@@ -244,6 +244,34 @@ TEST_F(RootView, SendsAWrongPasswordOnce) {
   EXPECT_EQ(elevate("wrong"), "wrongPassword");
   test::run_program({"sh", "-c", "while pgrep -x sudo >/dev/null; do sleep 0.01; done"});
   EXPECT_EQ(content("/etc/rejected"), "wrong\n");
+}
+
+/// Three failures lock the account, and each sudo that doesn't get an answer counts as one.
+TEST_F(RootView, LocksNoAccountWhosePasswordHasChanged) {
+  host->write("sudoers", "Defaults timestamp_timeout=0, logfile=/etc/sudo.log\nalice ALL=(ALL) ALL\n");
+  fs::create_directory("/etc/failures");
+  host->write("pam.d/sudo",
+              "auth required pam_faillock.so preauth dir=/etc/failures\n"
+              "auth sufficient pam_unix.so nodelay\n"
+              "auth [default=die] pam_faillock.so authfail dir=/etc/failures\n"
+              "account required pam_unix.so\n");
+  ASSERT_EQ(elevate("secret"), "elevated by sudo");
+  std::ofstream(home + "/file") << "old";
+  call("sftp_chmod", {{"path", home + "/file"}, {"mode", 0640}});
+  // Administrators get a mail for each such line.
+  EXPECT_THAT(content("/etc/sudo.log"), Not(HasSubstr("password is required")));
+
+  host->set_password("alice", "new secret");
+  auto rejected = HasSubstr("sudo no longer accepts the password this session was elevated with.");
+  std::vector<std::shared_ptr<test::Backend::Pending>> calls;
+  for (int i = 0; i < 3; ++i)
+    calls.push_back(page->backend.begin("sftp_chmod", with({{"path", home + "/file"}, {"mode", 0600}})));
+  for (auto& call : calls) EXPECT_THAT(page->backend.wait(call).error().text, rejected);
+  // Without its access control list, the group could read it.
+  EXPECT_THAT(error_of("sftp_write_file", {{"path", home + "/file"}, {"content", "new"}}), rejected);
+  EXPECT_EQ(content(home + "/file"), "old");
+  EXPECT_EQ(elevate("new secret"), "elevated by sudo");
+  call("sftp_write_file", {{"path", home + "/file"}, {"content", "new"}});
 }
 
 TEST_F(RootView, ReportsThatThePasswordHasExpired) {

@@ -47,8 +47,10 @@ export function News({ tab, file, trouble }: NewsProps) {
   const sentence = sentenceOf(tab, file, trouble)
   if (!sentence) return <p className="news" />
   const { state, text } = sentence
+  const kind = trouble?.what === "failed" ? trouble.kind : undefined
   const isDenied =
-    trouble?.what === "failed" && !!trouble.denied && tab.metadata.remotePath !== null && !isRoot(tab)
+    tab.metadata.remotePath !== null &&
+    (kind === "wrongPassword" || (kind === "noPermission" && !isRoot(tab)))
   return (
     <>
       <p className={`news ${state ?? "quiet"}`} role={state && "status"}>

@@ -1,6 +1,13 @@
 import type { ReactNode } from "react"
 
-import { type FileEntry, type SessionState, type SessionTab, call, kindOf } from "../../backend"
+import {
+  type ErrorKind,
+  type FileEntry,
+  type SessionState,
+  type SessionTab,
+  call,
+  kindOf,
+} from "../../backend"
 import { holdKeys } from "../../ui/heldKeys"
 import { Question } from "../../ui/Question"
 import { closeQuestion, openQuestion, useQuestions } from "../../ui/questions"
@@ -21,13 +28,13 @@ import { type TextFile, fileOf } from "./textFile"
 
 /** A problem with a file, shown above its text. */
 export type Trouble =
-  { what: "changed"; now: FileEntry } | { what: "gone" } | { what: "failed"; why: string; denied?: boolean }
+  { what: "changed"; now: FileEntry } | { what: "gone" } | { what: "failed"; why: string; kind?: ErrorKind }
 
 /** `doing` says what has failed, unless the reason does. */
 const failure = (reason: unknown, doing = ""): Trouble => ({
   what: "failed",
   why: doing + withoutContext(reason),
-  denied: kindOf(reason) === "noPermission",
+  kind: kindOf(reason),
 })
 
 interface Edited {
