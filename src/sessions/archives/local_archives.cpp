@@ -196,8 +196,15 @@ SftpResult<void> unpack_here(const Reader& reader, const std::stop_token& stop) 
     bool is_known = !names.insert(path).second && !is_changed;
     struct stat found;
     if (!is_known && lstat(path.c_str(), &found) == 0 &&
-        !(S_ISDIR(found.st_mode) && archive_entry_filetype(entry) == AE_IFDIR))
-      return io_error("Archive contains two files whose names look the same: " + path);
+        !(S_ISDIR(found.st_mode) && archive_entry_filetype(entry) == AE_IFDIR)) {
+      auto is_there = [&](const std::string& name) {
+        struct stat other;
+        return name != path && lstat(name.c_str(), &other) == 0 && other.st_ino == found.st_ino;
+      };
+      auto first = std::ranges::find_if(names, is_there);
+      if (first != names.end()) path = *first + ", " + path;
+      return io_error("Archive contains files whose names look the same on this disk: " + path);
+    }
 
     if (!worked(archive_write_header(disk.get(), entry))) return error_of(disk, path);
     while (la_ssize_t count = archive_read_data(reader.archive.get(), piece.data(), piece.size())) {

@@ -68,15 +68,21 @@ unpack() {
   esac
 }
 
-# Whether each name in the archive has a file: two may be the same on this disk, or for the tool.
-is_complete() {
+# Fails unless each name in the archive has a file: two may be the same on this disk, or for the tool.
+check_names() {
   export LC_ALL=C # names are bytes
   label=$(printf '%s\n' "$members" | head -n 1) # tar lists an archive's label before the names
   vostel_exists "$label" || members=${members#"$label"}
   # Folders count, too: some programs write them into TAR archives without a slash at the end.
-  names=$({ find . -type d && printf '%s\n' "$members"; } | sed 's,^\./,,; /[/\\]$/d; /^$/d' | sort -u | wc -l)
-  [ "$(find . | wc -l)" -ge "$names" ] ||
-    vostel_refuse 'Archive contains files whose names look the same on this disk.' 1
+  names=$({ find . -type d && printf '%s\n' "$members"; } | sed 's,^\./,,; /[/\\]$/d; /^$/d' | sort -u)
+  files=$(find . | sed 's,^\./,,')
+  [ "$(printf '%s\n' "$files" | wc -l)" -lt "$(printf '%s\n' "$names" | wc -l)" ] || return 0
+  same=$(printf '%s\n' "$names" "$files" "$files" | sort | uniq -u | while IFS= read -r lost; do
+    identity=$(vostel_identity "./$lost") || continue
+    printf ': %s, %s' "$(find . -inum "${identity#* }" | sed 's,^\./,,; q')" "$lost"
+    break
+  done)
+  vostel_refuse "Archive contains files whose names look the same on this disk$same" 1
 }
 
 # Removes set-user-ID bits and devices, which some tools restore: through them other accounts could become root.
@@ -140,7 +146,7 @@ enter_new_folder() {
 
 extract() (
   enter_new_folder
-  unpack && is_complete && disarm || exit
+  unpack && check_names && disarm || exit
   chmod +rwx . 2>/dev/null || : # as the umask allows
 )
 

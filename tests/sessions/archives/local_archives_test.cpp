@@ -119,7 +119,7 @@ with zipfile.ZipFile("a.zip", "w") as zip, tarfile.open("a.tar", "w", format=tar
     EXPECT_EQ(test::contents(folder / "new/folder").at(name).substr(6), name);
   fs::remove_all(folder / "new");
   EXPECT_EQ(backend.error_of("local_extract_archive", to_new_folder("a.zip")),
-            "Filesystem error: Archive contains two files whose names look the same: caf\u00e9");
+            "Filesystem error: Archive contains files whose names look the same on this disk: caf\u00e9");
   EXPECT_FALSE(fs::exists(folder / "new/folder"));
 }
 
@@ -152,7 +152,7 @@ TEST_F(LocalArchives, OverwriteNoFileThatTheyHaveJustExtracted) {
   // As on a disk that doesn't tell the names apart.
   test::make_archive(folder / "a.tar.gz", {{"a/b"}, {"a//b"}});
   EXPECT_EQ(backend.error_of("local_extract_archive", to_new_folder("a.tar.gz")),
-            "Filesystem error: Archive contains two files whose names look the same: a//b");
+            "Filesystem error: Archive contains files whose names look the same on this disk: a/b, a//b");
   EXPECT_TRUE(fs::is_empty(folder / "new"));
   for (std::string archive : {"a.tar.gz", "a.zip"}) {
     test::make_archive(folder / archive, {{"a", AE_IFREG, "", "", 0600}, {"b"}, {"a"}});  // as tar -r does

@@ -87,7 +87,7 @@ TEST_F(RemoteArchives, OverwriteNoFileThatTheyHaveJustExtracted) {
   for (std::string archive : {"a.tar.gz", "a.zip"}) {
     test::make_archive(home + "/" + archive, {{"a/b"}, {"a//b"}});
     EXPECT_EQ(page->backend.error_of("sftp_extract_archive", extraction(archive)),
-              "Filesystem error: Archive contains files whose names look the same on this disk.");
+              "Filesystem error: Archive contains files whose names look the same on this disk: a/b, a//b");
     EXPECT_TRUE(fs::is_empty(home + "/new"));
   }
   std::ofstream(home + "/file") << "x";
