@@ -29,6 +29,11 @@ SftpResult<ArchiveKind> archive_kind(std::string_view path) {
   return invalid_input("Unsupported archive type: " + std::string(name));
 }
 
+std::string_view stem_of(std::string_view path, const ArchiveKind& kind) {
+  auto name = name_of(without_slashes(path));
+  return name.substr(0, name.size() - kind.name.size() - 1);
+}
+
 SftpResult<ArchiveFormat> archive_format(std::string_view text) {
   if (text == "zip") return ArchiveFormat::zip;
   if (text == "tar.gz") return ArchiveFormat::tar_gz;

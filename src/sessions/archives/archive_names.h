@@ -14,6 +14,9 @@ struct ArchiveKind {
 };
 SftpResult<ArchiveKind> archive_kind(std::string_view path);
 
+/// Returns an archive's name without its extension, which is usually also the name of the only folder in it.
+std::string_view stem_of(std::string_view path, const ArchiveKind& kind);
+
 /// The formats in which archives can be created.
 enum class ArchiveFormat { zip, tar_gz };
 constexpr std::array<std::string_view, 2> texts_of(ArchiveFormat) { return {"zip", "tar.gz"}; }

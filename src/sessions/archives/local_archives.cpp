@@ -225,6 +225,17 @@ SftpResult<void> unpack_here(const Reader& reader, const std::stop_token& stop) 
   return done;
 }
 
+/// Returns the folder that becomes the new one: usually, it's the only entry and has the archive's name
+/// already.
+std::string content_of(const std::string& folder, std::string_view name) {
+  auto inside = paths_in(folder);
+  if (inside.size() != 1 || inside[0].filename() != name) return folder;
+  std::error_code error;
+  bool is_folder = fs::is_directory(fs::symlink_status(inside[0], error));
+  bool can_move = is_folder && access(inside[0].c_str(), W_OK) == 0;
+  return can_move ? inside[0].string() : folder;
+}
+
 }  // namespace
 
 SftpResult<void> pack(const std::string& folder, const std::vector<std::string>& names,
@@ -302,9 +313,10 @@ SftpResult<void> unpack(const std::string& path, const std::string& destination,
   if (mkdir(unfinished.c_str(), 0777)) return system_error(target);
   auto folder = TRY(open_folder(unfinished, O_NOFOLLOW));
   auto done = in_folder(folder, [&] { return unpack_here(reader, stop); }, reader.locale);
-  if (done && rename_to_free_name(AT_FDCWD, unfinished.c_str(), AT_FDCWD, target.c_str()))
+  auto content = content_of(unfinished, stem_of(path, TRY(archive_kind(path))));
+  if (done && rename_to_free_name(AT_FDCWD, content.c_str(), AT_FDCWD, target.c_str()))
     done = errno == EEXIST ? taken() : system_error(target);
-  if (!done) fs::remove_all(unfinished, error);
+  fs::remove_all(unfinished, error);
   return done;
 }
 

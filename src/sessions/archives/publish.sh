@@ -4,7 +4,7 @@
 publish() { # path name
   # Folders have no hard links, and files not on every disk.
   ln -n -- "$1" "./$2" 2>/dev/null || { ! vostel_exists "$2" && mv -- "$1" "./$2"; } || return
-  [ -e "./$2/$1" ] || return 0
-  rm -rf -- "./$2/$1"
+  [ -e "./$2/${1##*/}" ] || return 0
+  rm -rf -- "./$2/${1##*/}"
   return 1
 }

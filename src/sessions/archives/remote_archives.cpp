@@ -272,6 +272,7 @@ Task<ArchiveResult<void>> extract_remote_archive(std::shared_ptr<FileSession> se
                                                 {"folder_moved", acts_as_root(*session) ? folder_moved : ""},
                                                 {"name", target->name},
                                                 {"q", random_hex(".vostel-archive-")},
+                                                {"stem", stem_of(path, kind)},
                                                 {"python_program", embedded(unzip_py)}}),
                       "extract_archive"));
   co_return ArchiveResult<void>();

@@ -1,8 +1,9 @@
 # shellcheck shell=sh
 # Lists the archive $archive, or extracts it into the new folder $name in $parent, with $tool. For tar, $filter is the
 # option that decompresses it. As root, $parent must not lead through a link; $folder_moved is the error text for that.
-# The folder is called $q until everything is in it. Runs after guards.sh and publish.sh.
-: "${task:?}" "${tool:?}" "${archive:?}" "${filter=}" "${python_program=}" "${parent=}" "${name=}" "${q=}"
+# The folder is called $q until everything is in it. If there is only a folder called $stem in it, that one gets the
+# name. Runs after guards.sh and publish.sh.
+: "${task:?}" "${tool:?}" "${archive:?}" "${filter=}" "${python_program=}" "${parent=}" "${name=}" "${q=}" "${stem=}"
 : "${folder_moved=}"
 
 # Without a UTF-8 locale, unzip and some versions of tar escape names that aren't ASCII.
@@ -147,8 +148,16 @@ enter_new_folder() {
 extract() (
   enter_new_folder
   unpack && check_names && disarm || exit
-  chmod +rwx . 2>/dev/null || : # as the umask allows
+  chmod +rwx . 2>/dev/null # as the umask allows
+  # Through a name that others can't know. A write-protected folder can't be moved.
+  if [ "$(find . ! -name . -prune)" = "./$stem" ] && [ -d "./$stem" ] && [ ! -L "./$stem" ] && [ -w "./$stem" ]; then
+    mv -- "./$stem" "./$q"
+  fi
 )
+
+publish_content() {
+  if [ -d "./$q/$q" ]; then publish "./$q/$q" "$name" && rmdir -- "./$q"; else publish "./$q" "$name"; fi
+}
 
 clean_up() (
   enter_new_folder
@@ -158,7 +167,7 @@ clean_up() (
 
 # Keeps other accounts out until everything is extracted and checked.
 why=$(mkdir -m 700 -- "./$q" 2>&1) || [ -d "./$q" ] || vostel_refuse "$why" 3 # not every disk stores permissions
-extract && publish "./$q" "$name" && exit
+extract && publish_content && exit
 status=$?
 if [ -d "./$q" ]; then clean_up && rmdir -- "./$q"; fi
 refuse_existing

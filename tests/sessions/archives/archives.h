@@ -52,6 +52,15 @@ inline bool make_archive(const fs::path& path, const std::vector<Member>& member
   return true;
 }
 
+/// Contents of an archive "site", with the folder in which its "file" is after extracting it.
+inline const std::vector<std::pair<std::vector<Member>, std::string>> single_folders{
+    {{{"site/file"}}, ""},
+    {{{"site", AE_IFDIR, "", "", 0500}, {"site/file"}}, geteuid() == 0 ? "" : "site"},  // can't be moved
+    {{{"site/file"}, {"readme"}}, "site"},
+    {{{"site-1.2/file"}}, "site-1.2"},
+    {{{"site/site/file"}}, "site"},
+};
+
 /// Archives that try to write to the folder `outside`, or to create something dangerous, by the kind of
 /// attempt.
 inline std::map<std::string, std::vector<Member>> hostile_archives(const std::string& outside) {

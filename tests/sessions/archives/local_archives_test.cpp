@@ -162,6 +162,16 @@ TEST_F(LocalArchives, OverwriteNoFileThatTheyHaveJustExtracted) {
   }
 }
 
+TEST_F(LocalArchives, BecomeTheFolderThatHasTheirName) {
+  for (auto& [members, folder_name] : test::single_folders) {
+    test::make_archive(folder / "site.tar.gz", members);
+    backend.call("local_extract_archive", to_new_folder("site.tar.gz"));
+    EXPECT_TRUE(fs::exists(folder / "new/folder" / folder_name / "file")) << members[0].path;
+    EXPECT_EQ(paths_in(folder / "new").size(), 1) << "something was left behind";
+    fs::remove_all(folder / "new");
+  }
+}
+
 TEST_F(LocalArchives, OverwriteNothingAndLeaveNothingWhenCreatingFails) {
   test::make_tree(folder / "tree", 1);
   std::ofstream(folder / "a.zip") << "mine";

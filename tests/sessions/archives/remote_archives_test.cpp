@@ -104,6 +104,17 @@ TEST_F(RemoteArchives, OverwriteNoFileThatTheyHaveJustExtracted) {
   EXPECT_EQ(contents(home + "/new/folder").size(), 2);
 }
 
+TEST_F(RemoteArchives, BecomeTheFolderThatHasTheirName) {
+  open();
+  for (auto& [members, folder_name] : test::single_folders) {
+    test::make_archive(home + "/site.tar.gz", members);
+    page->backend.call("sftp_extract_archive", extraction("site.tar.gz"));
+    EXPECT_TRUE(fs::exists(fs::path(home) / "new/folder" / folder_name / "file")) << members[0].path;
+    EXPECT_EQ(paths_in(home + "/new").size(), 1) << "something was left behind";
+    fs::remove_all(home + "/new");
+  }
+}
+
 TEST_F(RemoteArchives, NameWhatCannotBeRead) {
   if (getuid() != 0) GTEST_SKIP() << "needs root, for another account";
   open(65534);
