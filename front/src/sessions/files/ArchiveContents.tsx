@@ -9,6 +9,7 @@ import { plainName } from "../../ui/paths"
 interface ArchiveContentsProps {
   name: string
   entries: ArchiveEntry[]
+  givesToRoot: boolean
   extract: () => unknown
   close: () => void
 }
@@ -21,7 +22,7 @@ const sorted = (entries: ArchiveEntry[]) =>
     .map(({ entry }) => entry)
 
 /** Lists the contents of an archive. A name may occur twice, so entries are identified by their index. */
-export function ArchiveContents({ name, entries, extract, close }: ArchiveContentsProps) {
+export function ArchiveContents({ name, entries, givesToRoot, extract, close }: ArchiveContentsProps) {
   const [rows] = useState(() => sorted(entries).map((entry, place) => ({ ...entry, place: String(place) })))
   const [chosen, choose] = useState<string | null>(null)
   const folders = entries.filter(({ isDir }) => isDir).length
@@ -43,6 +44,7 @@ export function ArchiveContents({ name, entries, extract, close }: ArchiveConten
       others={[{ label: "Close", keys: "Escape", act: close }]}
     >
       <p className="quiet">{facts.filter(Boolean).join(", ") || "This archive is empty."}</p>
+      {givesToRoot && <p>Extracted files will belong to root.</p>}
       {rows.length > 0 && (
         <List
           id="archive"

@@ -1,6 +1,7 @@
 import type { ArchiveAbilities, ArchiveFormat, FileEntry } from "../../backend"
 import type { Action, Actions } from "../../ui/actions"
 import { folderOf, inFolder, nameOf, plainName } from "../../ui/paths"
+import { isRoot, tabNow } from "../../workspace/workspace"
 import { ArchiveContents } from "./ArchiveContents"
 import { askBelow } from "./askBelow"
 import type { Folder } from "./folder"
@@ -31,6 +32,12 @@ export function isArchive(folder: Folder, file: FileEntry) {
   return !!can && !!folder.now.archives?.[can]
 }
 
+/** Whether extracted files will belong to root, whoever's they were. */
+function givesToRoot(pane: string, side: SideName) {
+  const tab = tabNow(pane)
+  return side === "remote" && !!tab && isRoot(tab)
+}
+
 /** Extracts an archive into a new folder beside it, unless that's in progress already. */
 async function extract(folder: Folder, { name, path }: FileEntry) {
   const doing = `Extracting ${name}`
@@ -51,6 +58,7 @@ export function showContents(pane: string, side: SideName, archive: FileEntry) {
       <ArchiveContents
         name={archive.name}
         entries={entries}
+        givesToRoot={givesToRoot(pane, side)}
         extract={() => extract(folder, archive)}
         close={close}
       />
@@ -82,6 +90,9 @@ export function archiving(pane: string, side: SideName): Actions {
     !isPacked && archives.canCreateTarGz && pack("tar.gz"),
     !isPacked && archives.canCreateZip && pack("zip"),
     isOne && { label: "Show contents", act: () => showContents(pane, side, first) },
-    isOne && { label: "Extract here", act: () => extract(folder, first) },
+    isOne && {
+      label: givesToRoot(pane, side) ? "Extract here, owned by root" : "Extract here",
+      act: () => extract(folder, first),
+    },
   ]
 }
