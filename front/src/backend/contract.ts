@@ -45,6 +45,8 @@ export interface Commands {
   "app.name"(): string
   "app.supports_multiple_windows"(): boolean
   "app.version"(): string
+  /** Stops listing the contents of an archive on a host, or on this computer. That then fails as cancelled. */
+  "archive.stop_listing"(args: { sessionId?: string | null; archivePath: PagePath }): null
   /** For a user whose keyring has lost the key to the database. The database is set aside when it is opened
    *  next. */
   "cache.start_over"(): null

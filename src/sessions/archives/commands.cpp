@@ -17,6 +17,25 @@ std::vector<std::string> bytes_of(std::vector<PagePath> names) {
   return bytes;
 }
 
+using Listing = Result<std::vector<ArchiveEntry>>;
+
+template <class Listed>
+Task<Listing> until_stopped(ArchiveWork& archives, std::pair<std::string, std::string> archive,
+                            Task<Listed> list) {
+  rt::Cancel stop(co_await rt::asio::this_coro::executor);
+  auto running = archives.listings.emplace(std::move(archive), stop);
+  auto listed = co_await stop.run(std::move(list));
+  archives.listings.erase(running);
+  if (listed) co_return std::move(*listed);
+  co_return fail(ErrorKind::cancelled, "Listing stopped");
+}
+
+/// Stops listing the contents of an archive on a host, or on this computer. That then fails as cancelled.
+void archive_stop_listing(ArchiveWork& archives, std::optional<std::string> sessionId, PagePath archivePath) {
+  auto [at, end] = archives.listings.equal_range({sessionId.value_or(""), archivePath.bytes});
+  for (; at != end; ++at) at->second.cancel();
+}
+
 // On hosts
 
 /// Runs `work(session)`.
@@ -50,11 +69,11 @@ Task<Result<void>> sftp_create_archive(const FileSessions& sessions, std::string
   co_return co_await with_session(sessions, std::move(sessionId), create);
 }
 
-Task<Result<std::vector<ArchiveEntry>>> sftp_list_archive_contents(const FileSessions& sessions,
-                                                                   std::string sessionId,
-                                                                   PagePath archivePath) {
+Task<Listing> sftp_list_archive_contents(const FileSessions& sessions, ArchiveWork& archives,
+                                         std::string sessionId, PagePath archivePath) {
   auto list = [&](auto session) { return list_remote_archive(std::move(session), archivePath.bytes); };
-  co_return co_await with_session(sessions, std::move(sessionId), list);
+  co_return co_await until_stopped(archives, {sessionId, archivePath.bytes},
+                                   with_session(sessions, sessionId, list));
 }
 
 Task<Result<void>> sftp_extract_archive(const FileSessions& sessions, std::string sessionId,
@@ -74,9 +93,14 @@ Result<T> told(SftpResult<T> done) {
   return with_error(std::move(done), archive_error);
 }
 
-Task<Result<std::vector<ArchiveEntry>>> local_list_archive_contents(PagePath archivePath) {
-  return platform::on_drive(archivePath.bytes, DriveUse::reading,
-                            rt::use_files([=] { return told(list_archive(archivePath.bytes)); }));
+Task<Listing> local_list_archive_contents(ArchiveWork& archives, PagePath archivePath) {
+  std::stop_source stop;
+  auto& path = archivePath.bytes;
+  auto list = [path, stop] { return told(list_archive(path, stop.get_token())); };
+  auto listed = co_await until_stopped(
+      archives, {"", path}, platform::on_drive(path, DriveUse::reading, rt::use_files(std::move(list))));
+  stop.request_stop();
+  co_return listed;
 }
 
 Task<Result<void>> local_extract_archive(const ArchiveWork& archives, PagePath archivePath,
@@ -108,6 +132,7 @@ void add_archive_commands(bridge::Commands& commands) {
   add("sftp_create_archive", sftp_create_archive,
       {"sessionId", "baseDir", "sourceNames", "outputName", "format"});
   add("sftp_list_archive_contents", sftp_list_archive_contents, {"sessionId", "archivePath"});
+  add("archive.stop_listing", archive_stop_listing, {"sessionId", "archivePath"});
   add("sftp_extract_archive", sftp_extract_archive, {"sessionId", "archivePath", "destinationDir"});
   add("local_list_archive_contents", local_list_archive_contents, {"archivePath"});
   add("local_extract_archive", local_extract_archive, {"archivePath", "destinationDir"});

@@ -283,7 +283,7 @@ SftpResult<void> pack(const std::string& folder, const std::vector<std::string>&
   return done;
 }
 
-SftpResult<std::vector<ArchiveEntry>> list_archive(const std::string& path) {
+SftpResult<std::vector<ArchiveEntry>> list_archive(const std::string& path, const std::stop_token& stop) {
   auto reader = TRY(open_archive(path));
   std::vector<ArchiveEntry> entries;
   size_t total = 0;
@@ -295,6 +295,17 @@ SftpResult<std::vector<ArchiveEntry>> list_archive(const std::string& path) {
       bool is_folder = archive_entry_filetype(entry) == AE_IFDIR;
       auto& line = entries.emplace_back(PagePath{std::move(name)}, is_folder);
       if (!is_folder && archive_entry_size_is_set(entry)) line.size = archive_entry_size(entry);
+      // The library would unpack a large member at once to reach the next one, which takes minutes.
+      bool is_packed = archive_filter_count(reader.archive.get()) > 1;
+      const void* piece;
+      size_t size;
+      la_int64_t at;
+      int next = ARCHIVE_EOF;
+      do {
+        if (stop.stop_requested()) return quitting();
+        if (is_packed) next = archive_read_data_block(reader.archive.get(), &piece, &size, &at);
+      } while (next == ARCHIVE_OK);
+      if (!worked(next)) return error_of(reader.archive);
       return {};
     });
   };

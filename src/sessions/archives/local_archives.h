@@ -1,8 +1,10 @@
 #pragma once
 
+#include <map>
 #include <memory>
 #include <stop_token>
 
+#include "rt/race.h"
 #include "sessions/archives/archive_entry.h"
 #include "sessions/archives/archive_names.h"
 
@@ -18,6 +20,9 @@ class ArchiveWork {
   size_t count() const { return size_t(turn_.use_count()) - 1; }
   void stop() { turn_->request_stop(); }
 
+  /// What stops listing an archive, by its session (empty for this computer) and path.
+  std::multimap<std::pair<std::string, std::string>, rt::Cancel> listings;
+
  private:
   std::shared_ptr<std::stop_source> turn_ = std::make_shared<std::stop_source>();
 };
@@ -31,7 +36,7 @@ SftpResult<void> pack(const std::string& folder, const std::vector<std::string>&
                       const std::string& format, const std::string& archive_name,
                       const std::stop_token& stop);
 
-SftpResult<std::vector<ArchiveEntry>> list_archive(const std::string& path);
+SftpResult<std::vector<ArchiveEntry>> list_archive(const std::string& path, const std::stop_token& stop);
 
 /// Extracts an archive into a new folder. Never writes outside that folder, whatever the archive contains,
 /// and leaves nothing behind when it fails or is stopped.

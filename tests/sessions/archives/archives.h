@@ -81,6 +81,38 @@ inline std::map<std::string, std::vector<Member>> hostile_archives(const std::st
   };
 }
 
+/// Writes an archive that takes long to read: a file of 16 GiB.
+inline void make_long_archive(const fs::path& path) {
+  run_program({"/usr/bin/python3", "-c", R"(
+import gzip, sys, tarfile
+member = tarfile.TarInfo("file")
+member.size = 1 << 34
+zeros = gzip.compress(bytes(1 << 26))
+with open(sys.argv[1], "wb") as archive:
+    archive.write(gzip.compress(member.tobuf()))
+    for _ in range(1 << 8):
+        archive.write(zeros)
+)",
+               path});
+}
+
+/// Waits until a program has opened this file, or until none has it open. Returns false after 5 seconds.
+inline bool becomes_open(const fs::path& path, bool open) {
+  auto is_open = [&] {
+    std::error_code gone;
+    for (auto& process : fs::directory_iterator("/proc", gone))
+      for (fs::directory_iterator file(process.path() / "fd", gone), end; !gone && file != end;
+           file.increment(gone))
+        if (fs::read_symlink(file->path(), gone) == path) return true;
+    return false;
+  };
+  for (int look = 0; look < 500; ++look) {
+    if (is_open() == open) return true;
+    std::this_thread::sleep_for(std::chrono::milliseconds(10));
+  }
+  return false;
+}
+
 /// Returns the entries of a tree for comparison: permissions and content, or the target of a link, by path.
 inline std::map<std::string, std::string> contents(const fs::path& root) {
   std::map<std::string, std::string> all;

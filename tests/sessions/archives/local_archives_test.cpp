@@ -84,6 +84,16 @@ TEST_F(LocalArchives, StopAndLeaveNothingWhenTheProgramEndsOrIsKilled) {
   }
 }
 
+TEST_F(LocalArchives, AreNoLongerReadWhenListingIsStopped) {
+  test::make_long_archive(folder / "a.tar.gz");
+  json::object archive{{"archivePath", at("a.tar.gz")}};
+  auto listing = backend.begin("local_list_archive_contents", archive);
+  ASSERT_TRUE(test::becomes_open(folder / "a.tar.gz", true));
+  backend.call("archive.stop_listing", archive);
+  EXPECT_EQ(backend.wait(listing).error().kind, ErrorKind::cancelled);
+  EXPECT_TRUE(test::becomes_open(folder / "a.tar.gz", false));
+}
+
 TEST_F(LocalArchives, EscapeNamesInZipFilesThatArentText) {
   fs::create_directory(folder / "tree");
   std::ofstream(folder / "tree/caf\xc3\xa9 \xff\xc3(") << "x";

@@ -301,6 +301,17 @@ TEST_F(RemoteArchives, ListTheirMembersWithoutToolWarnings) {
   }
 }
 
+TEST_F(RemoteArchives, AreNoLongerReadWhenListingIsStopped) {
+  open(getuid() == 0 ? std::optional<uid_t>(65534) : std::nullopt);  // OpenSSH passes no signals on for root
+  test::make_long_archive(home + "/a.tar.gz");
+  auto archive = with({{"archivePath", home + "/a.tar.gz"}});
+  auto listing = page->backend.begin("sftp_list_archive_contents", archive);
+  ASSERT_TRUE(test::becomes_open(home + "/a.tar.gz", true));
+  page->backend.call("archive.stop_listing", archive);
+  EXPECT_EQ(page->backend.wait(listing).error().kind, ErrorKind::cancelled);
+  EXPECT_TRUE(test::becomes_open(home + "/a.tar.gz", false));
+}
+
 /// Another account may have put a link into the destination's path.
 TEST_F(RemoteArchives, CreateNoFoldersBehindLinksAsRoot) {
   if (getuid() != 0) GTEST_SKIP() << "needs root";

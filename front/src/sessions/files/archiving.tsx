@@ -52,7 +52,7 @@ async function extract(folder: Folder, { name, path }: FileEntry) {
 /** Lists the contents of an archive below its row. */
 export function showContents(pane: string, side: SideName, archive: FileEntry) {
   const folder = listsOf(pane)[side]
-  return folder.act(`Reading ${archive.name}`, async () => {
+  const show = async () => {
     const entries = await folder.files.contents(archive.path)
     askBelow(pane, side, (close) => (
       <ArchiveContents
@@ -63,7 +63,8 @@ export function showContents(pane: string, side: SideName, archive: FileEntry) {
         close={close}
       />
     ))
-  })
+  }
+  return folder.act(`Reading ${archive.name}`, show, undefined, () => folder.files.stopContents(archive.path))
 }
 
 /** Returns the actions for compressing and extracting in a list. */

@@ -35,6 +35,8 @@ export interface FileSystem {
   archives: () => Promise<ArchiveAbilities>
   /** Lists the contents of an archive. */
   contents: (archivePath: string) => Promise<ArchiveEntry[]>
+  /** Makes contents() fail as cancelled. */
+  stopContents: (archivePath: string) => Promise<unknown>
   pack: (packing: Packing) => Promise<unknown>
   unpack: (unpacking: Unpacking) => Promise<unknown>
 }
@@ -61,6 +63,7 @@ export const localFiles: FileSystem = {
   readText: (path) => call("local_read_text_file", { path }),
   archives: () => Promise.resolve(every),
   contents: (archivePath) => call("local_list_archive_contents", { archivePath }),
+  stopContents: (archivePath) => call("archive.stop_listing", { archivePath }),
   pack: (packing) => call("local_create_archive", packing),
   unpack: (unpacking) => call("local_extract_archive", unpacking),
 }
@@ -80,6 +83,7 @@ export function remoteFiles(session: () => string): FileSystem {
     readText: (path) => call("sftp_read_file", inSession({ path })),
     archives: () => call("sftp_archive_probe_capabilities", inSession({})),
     contents: (archivePath) => call("sftp_list_archive_contents", inSession({ archivePath })),
+    stopContents: (archivePath) => call("archive.stop_listing", inSession({ archivePath })),
     pack: (packing) => call("sftp_create_archive", inSession(packing)),
     unpack: (unpacking) => call("sftp_extract_archive", inSession(unpacking)),
   }
