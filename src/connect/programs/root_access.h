@@ -50,6 +50,10 @@ struct RootAccess {
   };
   std::shared_ptr<Kept> kept = {};  ///< for sudo, if it got a password
   bool is_rejected() const { return kept && kept->password.text.empty(); }
+  /// If another session on the host has the same password, a rejection counts for both.
+  void share_password(const RootAccess& other) {
+    if (kept && other.kept && kept->password.text == other.kept->password.text) kept = other.kept;
+  }
 
   /// Does the same as run_script(), as root. The password may have changed on the host, and some hosts lock
   /// the account after three failures. So only one sudo at a time tries it, while others wait for the result.

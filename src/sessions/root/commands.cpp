@@ -22,7 +22,7 @@ Task<Result<ElevationOutcome>> sftp_enable_elevation(const FileSessions& session
   if (!session) co_return std::unexpected(Error(session.error()));
   std::optional<connect::SudoPassword> given;
   if (password) given = {std::move(*password), std::move(account).value_or("")};
-  co_return co_await enable_elevation(std::move(*session), known_hosts, std::move(given));
+  co_return co_await enable_elevation(sessions, std::move(*session), known_hosts, std::move(given));
 }
 
 /// Called when the user has confirmed the key of a session's host: see `PasswordRequired`.

@@ -43,7 +43,8 @@ Task<Result<connect::RootFiles, ElevationError>> open_files(std::shared_ptr<conn
 
 }  // namespace
 
-Task<Result<ElevationOutcome>> enable_elevation(std::shared_ptr<FileSession> session,
+Task<Result<ElevationOutcome>> enable_elevation(const FileSessions& sessions,
+                                                std::shared_ptr<FileSession> session,
                                                 connect::KnownHostsStore& known_hosts,
                                                 std::optional<connect::SudoPassword> password) {
   auto lock = co_await session->view_mutex().lock();
@@ -77,6 +78,8 @@ Task<Result<ElevationOutcome>> enable_elevation(std::shared_ptr<FileSession> ses
 
   if (!session->is_open()) co_return fail("SFTP session " + state.sessionId + " not found");
   log.info("[SFTP] enable_elevation: session {} elevated through {}", state.sessionId, root->access.tool);
+  for (auto& id : sessions.like(state.sessionId, false))
+    if (auto* other = CO_TRY(sessions.find(id))->root_access()) root->access.share_password(*other);
   auto attributes = session->attributes(root->access);
   auto files = std::make_shared<RemoteFiles>(root->client, nullptr, std::move(attributes));
   session->show_as_root(std::move(root->access), files_for_root(std::move(files), root->client));

@@ -35,7 +35,8 @@ using ElevationOutcome = record::Tagged<"status", Elevated, PasswordRequired, Wr
 /// Switches a session to root's view of its host, through sudo or doas. `password` is for sudo. The session
 /// keeps it until it leaves root's view or sudo rejects it, since commands on the host need it too. Then this
 /// can be called again.
-Task<Result<ElevationOutcome>> enable_elevation(std::shared_ptr<FileSession> session,
+Task<Result<ElevationOutcome>> enable_elevation(const FileSessions& sessions,
+                                                std::shared_ptr<FileSession> session,
                                                 connect::KnownHostsStore& known_hosts,
                                                 std::optional<connect::SudoPassword> password);
 

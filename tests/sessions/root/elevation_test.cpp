@@ -256,6 +256,9 @@ TEST_F(RootView, LocksNoAccountWhosePasswordHasChanged) {
               "auth [default=die] pam_faillock.so authfail dir=/etc/failures\n"
               "account required pam_unix.so\n");
   ASSERT_EQ(elevate("secret"), "elevated by sudo");
+  auto editor = std::exchange(state, {});
+  open_files();
+  ASSERT_EQ(elevate("secret"), "elevated by sudo");
   std::ofstream(home + "/file") << "old";
   call("sftp_chmod", {{"path", home + "/file"}, {"mode", 0640}});
   // Administrators get a mail for each such line.
@@ -268,6 +271,7 @@ TEST_F(RootView, LocksNoAccountWhosePasswordHasChanged) {
     calls.push_back(page->backend.begin("sftp_chmod", with({{"path", home + "/file"}, {"mode", 0600}})));
   for (auto& call : calls) EXPECT_THAT(page->backend.wait(call).error().text, rejected);
   // Without its access control list, the group could read it.
+  state = editor;
   EXPECT_THAT(error_of("sftp_write_file", {{"path", home + "/file"}, {"content", "new"}}), rejected);
   EXPECT_EQ(content(home + "/file"), "old");
   EXPECT_EQ(elevate("new secret"), "elevated by sudo");
