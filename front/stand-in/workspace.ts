@@ -160,6 +160,8 @@ const changes: Answers = {
     lay(host, replace(rootOf(host), tabId, null)!)
     delete state.tabs[tabId]
   },
+  "session.end_tab": (args) => changes.session_close_tab!(args),
+  "session.end_pane": (args) => changes.session_close_pane!(args),
   session_reorder_tab({ windowId, tabId, newIndex }) {
     const window = windowOf(windowId)
     window.tabIds = window.tabIds.filter((id) => id !== tabId)

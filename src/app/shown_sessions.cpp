@@ -71,6 +71,11 @@ workspace::Sessions shown_sessions(account::KeyManagerState& keys) {
           },
       .shares_files =
           [&keys](auto& id) { return !keys.scope()->get<sessions::WatchedCopies>().of_session(id).empty(); },
+      .stop_copying =
+          [&keys](auto& id) {
+            auto& transfers = keys.scope()->get<sessions::TransferQueue>();
+            for (auto& job : transfers.jobs(id)) (void)transfers.cancel(job.jobId);
+          },
       .close =
           [=, &keys](auto& id) {
             auto scope = keys.scope();
@@ -79,6 +84,8 @@ workspace::Sessions shown_sessions(account::KeyManagerState& keys) {
               scope->spawn([](std::shared_ptr<sessions::Terminal> terminal) -> Task<> {
                 (void)co_await terminal->disconnect();
               }(std::move(found)));
+            else
+              scope->get<sessions::Terminals>().forget(id);
             if (files(id))
               scope->spawn([](account::Scope& scope, std::string id) -> Task<> {
                 auto& copies = scope.get<sessions::WatchedCopies>();

@@ -87,6 +87,10 @@ Result<void> session_change_tab(Workspace& workspace, Text id, TabUpdates update
 }
 /// Closes a split tab with all its panes. Their sessions stay open.
 Result<void> session_close_tab(Workspace& workspace, Text tab) { return workspace.change(close_tab, tab); }
+/// Closes a tab with all its panes, and ends the sessions that nothing else shows.
+Result<void> session_end_tab(Workspace& workspace, Text tab) {
+  return workspace.close_with_sessions([&] { return session_close_tab(workspace, tab); });
+}
 Result<void> session_move_tab(Workspace& workspace, Text tab, Window to_window, Index index) {
   return workspace.change(move_tab, tab, to_window, index);
 }
@@ -137,6 +141,10 @@ Result<void> session_close_pane(Workspace& workspace, Text tab) {
   bool is_pane = place && workspace.state().tab(place->host)->panes;
   return workspace.change(is_pane ? close_pane : close_tab, tab);
 }
+/// Closes a pane, or a tab that isn't split, and ends the sessions that nothing else shows.
+Result<void> session_end_pane(Workspace& workspace, Text tab) {
+  return workspace.close_with_sessions([&] { return session_close_pane(workspace, tab); });
+}
 /// Call it when the keyboard goes to a pane of a split tab. Pages that show the tab later begin with this
 /// pane.
 Result<void> session_use_pane(Workspace& workspace, Text tab) { return workspace.change(use_pane, tab); }
@@ -168,6 +176,7 @@ void add_commands(bridge::Commands& commands) {
   commands.add("session.change_tab", bridge::all_windows, session_change_tab,
                {"tabId", "updates", "metadata"});
   commands.add("session_close_tab", bridge::all_windows, session_close_tab, {"tabId"});
+  commands.add("session.end_tab", bridge::all_windows, session_end_tab, {"tabId"});
   commands.add("session_move_tab", bridge::all_windows, session_move_tab, {"tabId", "toWindowId", "index"});
   commands.add("session_reorder_tab", bridge::all_windows, session_reorder_tab,
                {"windowId", "tabId", "newIndex"});
@@ -183,6 +192,7 @@ void add_commands(bridge::Commands& commands) {
   commands.add("session_move_pane_to_tab", bridge::all_windows, session_move_pane_to_tab,
                {"tabId", "toWindowId", "index"});
   commands.add("session_close_pane", bridge::all_windows, session_close_pane, {"tabId"});
+  commands.add("session.end_pane", bridge::all_windows, session_end_pane, {"tabId"});
   commands.add("session.use_pane", bridge::all_windows, session_use_pane, {"tabId"});
   commands.add("session_set_pane_name", bridge::all_windows, session_set_pane_name, {"tabId", "name"});
   commands.add("session_set_pane_broadcast", bridge::all_windows, session_set_pane_broadcast,

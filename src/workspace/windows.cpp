@@ -139,12 +139,8 @@ std::vector<std::string> Windows::losses_with_program() const {
 
 void Windows::close(const std::string& label) {
   bool last = is_last(label);
-  for (auto& tab : tabs_in(label)) {
-    auto sessions = workspace_.sessions_of(tab);
-    (void)workspace_.change(close_tab, tab);
-    for (auto& session : sessions)
-      if (!workspace_.is_used(session)) workspace_.sessions().close(session);
-  }
+  for (auto& tab : tabs_in(label))
+    (void)workspace_.close_with_sessions([&] { return workspace_.change(close_tab, tab); });
   if (label != "main" || last) return (void)desk_.tell(label, desk::window::Destroy{});
   main_closed_ = true;
   desk_.tell(label, desk::window::Hide{});

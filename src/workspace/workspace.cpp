@@ -39,25 +39,25 @@ void Workspace::session_changed(const std::string& session, TabStatus status,
   }
 }
 
-std::vector<std::string> Workspace::sessions_of(const std::string& tab) const {
-  std::vector<std::string> sessions;
-  auto panes = state_.panes_of(tab);
-  panes.push_back(tab);
-  for (auto& pane : panes) {
-    auto* shown = state_.tab(pane);
-    if (!shown) continue;
-    for (auto& session : {shown->sshSessionId, shown->sftpSessionId, shown->metadata.fileSessionId})
-      if (session) sessions.push_back(*session);
+std::map<std::string, bool> Workspace::shown_sessions() const {
+  std::map<std::string, bool> shown;
+  for (auto& [id, tab] : state_.tabs) {
+    if (tab.sshSessionId) shown.try_emplace(*tab.sshSessionId);
+    if (tab.metadata.fileSessionId) shown.try_emplace(*tab.metadata.fileSessionId);
+    if (tab.sftpSessionId) shown[*tab.sftpSessionId] = true;
   }
-  return sessions;
+  return shown;
 }
 
-bool Workspace::is_used(const std::string& session) const {
-  return std::ranges::any_of(state_.tabs, [&](auto& entry) {
-    auto& tab = entry.second;
-    return tab.sshSessionId == session || tab.sftpSessionId == session ||
-           tab.metadata.fileSessionId == session;
-  });
+void Workspace::end_unseen(const std::map<std::string, bool>& before) const {
+  auto now = shown_sessions();
+  for (auto& [session, had_list] : before) {
+    auto left = now.find(session);
+    if (left == now.end())
+      sessions_.close(session);
+    else if (had_list && !left->second)
+      sessions_.stop_copying(session);
+  }
 }
 
 Changed<void> Workspace::keep_unsaved(const std::string& tab, std::vector<SecureString> pieces) {

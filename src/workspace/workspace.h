@@ -17,6 +17,8 @@ struct Sessions {
   std::function<bool(const std::string& id)> deletes_files = [](auto&) { return false; };
   /// Whether programs on this computer have files of the session open, whose changes only it can upload.
   std::function<bool(const std::string& id)> shares_files = [](auto&) { return false; };
+  /// Stops all transfers.
+  std::function<void(const std::string& id)> stop_copying = [](auto&) {};
   std::function<void(const std::string& id)> close = [](auto&) {};
 };
 
@@ -44,10 +46,15 @@ class Workspace {
   /// A session has opened or ended: the tabs that show it show that too, with what `tell` changes in them.
   void session_changed(const std::string& id, TabStatus status,
                        const std::function<void(const SessionTab&, TabMetadata&)>& tell = {});
-  /// The sessions that a tab and its panes work with.
-  std::vector<std::string> sessions_of(const std::string& tab) const;
-  /// Whether any tab uses a session.
-  bool is_used(const std::string& session) const;
+  /// Calls `close`, which closes tabs or panes, and ends the sessions that no tab shows any more. Transfers
+  /// also end with the last list that shows them, if only an editor is left.
+  template <class Close>
+  auto close_with_sessions(Close close) {
+    auto before = shown_sessions();
+    auto result = close();
+    end_unseen(before);
+    return result;
+  }
 
   /// Keeps a tab's unsaved content, for the next page that shows the tab. Only pages interpret the pieces; no
   /// pieces means that everything is saved. They stay in memory until the tab is closed.
@@ -68,6 +75,9 @@ class Workspace {
 
  private:
   void commit(Draft draft);
+  /// The sessions that tabs work with, and whether a list of files shows them.
+  std::map<std::string, bool> shown_sessions() const;
+  void end_unseen(const std::map<std::string, bool>& before) const;
 
   const bridge::Events& events_;
   Sessions sessions_;

@@ -119,6 +119,36 @@ TEST_F(ShownSessions, StopConnectingWhenTheirWindowCloses) {
   EXPECT_THAT(backend.wait(files).error().text, testing::EndsWith("Connection cancelled"));
 }
 
+TEST_F(ShownSessions, EndWithTheLastTabThatShowsThem) {
+  backend.call("sftp_open_session", {{"input", {{"hostEntryId", "box"}, {"sessionId", "f1"}}}});
+  auto open = [&](std::string id, json::object tab) {
+    tab.insert({{"id", id}, {"title", "box"}, {"status", "connected"}});
+    backend.call("session_create_tab", {{"config", tab}});
+  };
+  open("list", {{"tabType", "sftp"}, {"sftpSessionId", "f1"}, {"metadata", json::object()}});
+  open("editor", {{"tabType", "file-editor"}, {"metadata", {{"fileSessionId", "f1"}}}});
+  auto large = server.home() / "large";
+  test::must(write_file(large, {}));
+  fs::resize_file(large, 1ull << 40);
+  backend.call("sftp_enqueue_download", {{"sessionId", "f1"},
+                                         {"remotePath", large.string()},
+                                         {"localPath", (server.home() / "copy").string()}});
+  backend.call("session.end_tab", {{"tabId", "list"}});
+  auto status = [&] { return backend.call("sftp_list_jobs", {{"sessionId", "f1"}}).at(0).at("status"); };
+  while (status() != "cancelled") std::this_thread::sleep_for(5ms);
+  EXPECT_GT(server.connections(), 0) << "the editor needs it";
+  backend.call("session.end_pane", {{"tabId", "editor"}});
+  while (server.connections() > 0) std::this_thread::sleep_for(5ms);
+
+  open_tab("s1");
+  type("s1", "exit\r");
+  while (end_of("s1").is_null()) {
+  }
+  backend.call("session.end_tab", {{"tabId", "tab-s1"}});
+  EXPECT_THAT(backend.error_of("ssh_get_session_history", {{"sessionId", "s1"}}),
+              testing::HasSubstr("not found"));
+}
+
 TEST_F(ShownSessions, ShowTheStateOfFileSessionsInTheirTabs) {
   backend.call("session_create_tab", {{"config",
                                        {{"id", "tab"},

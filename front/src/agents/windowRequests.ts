@@ -7,7 +7,7 @@ import { until } from "../ui/stores"
 import { useHosts } from "../vault/hosts/store"
 import { useProgress } from "../sessions/connecting/connection"
 import { connectsFor } from "../sessions/connecting/ForAgent"
-import { endSession, connect } from "../sessions/terminal/terminals"
+import { connect } from "../sessions/terminal/terminals"
 import { terminalOn } from "../sessions/terminal/terminalOn"
 import { isOffline, tabNow, windowNow, useWorkspace, windowIn } from "../workspace/workspace"
 
@@ -77,8 +77,7 @@ function isUsers(id: string, state = useWorkspace.getState()) {
 async function closeTab(id: string) {
   const tab = tabNow(id)
   if (!tab || isUsers(id)) return
-  await call("session_close_tab", { tabId: id })
-  await endSession(tab).catch(() => {}) // the session may never have started
+  await call("session.end_tab", { tabId: id })
 }
 
 /** Agents' tabs that the user hasn't looked at. They close when their sessions end, so that agents can't fill the tab

@@ -284,6 +284,10 @@ export interface Commands {
   /** Changes a tab, if it's still open. Missing members stay as they are, also those of the metadata. Null
    *  clears one of these. */
   "session.change_tab"(args: { tabId: string; updates: TabUpdates; metadata: TabMetadataInput }): null
+  /** Closes a pane, or a tab that isn't split, and ends the sessions that nothing else shows. */
+  "session.end_pane"(args: { tabId: string }): null
+  /** Closes a tab with all its panes, and ends the sessions that nothing else shows. */
+  "session.end_tab"(args: { tabId: string }): null
   /** Call it when the keyboard goes to a pane of a split tab. Pages that show the tab later begin with this
    *  pane. */
   "session.use_pane"(args: { tabId: string }): null

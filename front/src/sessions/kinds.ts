@@ -3,11 +3,9 @@ import type { ComponentType } from "react"
 import type { SessionTab, TabType } from "../backend"
 import { Welcome } from "./Welcome"
 import { EditorPane } from "./editor/EditorPane"
-import { endEditor, isUnsaved, saveChanges, savingNow } from "./editor/editors"
+import { isUnsaved, saveChanges, savingNow } from "./editor/editors"
 import { FilesPane } from "./files/FilesPane"
-import { endFiles } from "./files/sessions"
 import { TerminalPane } from "./terminal/TerminalPane"
-import { endSession } from "./terminal/terminals"
 
 export interface PaneProps {
   tab: SessionTab
@@ -29,20 +27,17 @@ interface Kind {
   save?: (tab: SessionTab) => Promise<boolean>
   /** Returns the save that is under way, unless it waits for an answer. */
   savingNow?: (tab: SessionTab) => Promise<unknown> | undefined
-  /** Ends the pane's session when the pane is closed. */
-  end?: (tab: SessionTab) => unknown
 }
 
 /** The types of tabs and panes, with what each one shows. */
 export const kinds: Partial<Record<TabType, Kind>> = {
-  ssh: { Pane: TerminalPane, end: endSession },
-  sftp: { Pane: FilesPane, word: "files", end: endFiles },
+  ssh: { Pane: TerminalPane },
+  sftp: { Pane: FilesPane, word: "files" },
   "file-editor": {
     Pane: EditorPane,
     isUnsaved,
     save: saveChanges,
     savingNow,
-    end: endEditor,
   },
   welcome: { Pane: Welcome },
 }

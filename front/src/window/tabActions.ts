@@ -71,8 +71,6 @@ async function mayEnd(panes: SessionTab[]): Promise<boolean> {
   })
 }
 
-const end = (panes: SessionTab[]) => Promise.allSettled(panes.map((pane) => kinds[pane.type]?.end?.(pane)))
-
 /** Tabs that close once their files are saved. */
 const closing = new Set<string>()
 /** These, and those that are just being closed. */
@@ -96,8 +94,7 @@ export async function closeTab(id: string) {
     if (!closing.delete(id) || (await lossesWith(panes)).length) return void going.delete(id)
   } else if (!(await mayEnd(panes))) return
   await showNext()
-  await call("session_close_tab", { tabId: id })
-  await end(panes)
+  await call("session.end_tab", { tabId: id })
   await closeIfEmpty()
   going.delete(id)
 }
@@ -108,8 +105,7 @@ export async function closePane(id: string) {
   if (windowNow().tabIds.includes(id) && !tabNow(id)?.panes) return closeTab(id)
   const panes = tabsOf([id])
   if (!(await mayEnd(panes))) return
-  await holdKeys(call("session_close_pane", { tabId: id }).then(update))
-  await end(panes)
+  await holdKeys(call("session.end_pane", { tabId: id }).then(update))
 }
 
 /** Opens a second terminal on the same host beside a pane. */

@@ -20,7 +20,6 @@ import { changeTab, panesHere, storeByPane, tabNow, useWorkspace } from "../../w
 import { followConnections } from "../connecting/paneConnections"
 import { inTurn } from "../files/renamed"
 import { askForRoot } from "../files/root"
-import { releaseFiles } from "../files/sessions"
 import { Version } from "../files/Version"
 import { connectAgain } from "./connectAgain"
 import { Editor } from "./editor"
@@ -324,9 +323,6 @@ export async function saveChanges({ id }: SessionTab): Promise<boolean> {
   const { loaded, unsaved } = editorOn(id)
   return loaded && !unsaved
 }
-
-export const endEditor = ({ metadata }: SessionTab) =>
-  metadata.fileSessionId && releaseFiles(metadata.fileSessionId)
 
 /** An editor that shares its session with a file list also follows the list into root mode and back. */
 function followView(editor: SessionTab, tabs: SessionState["tabs"]) {

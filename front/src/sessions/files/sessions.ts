@@ -3,14 +3,13 @@ import { closeQuestion, closeQuestionsOf } from "../../ui/questions"
 import { until, watch } from "../../ui/stores"
 import { hostUsed } from "../../vault/hosts/changeHost"
 import { changeTab, isRoot, openTab, panesHere, tabNow, useWorkspace } from "../../workspace/workspace"
-import { cancelConnecting } from "../connecting/connection"
 import { beginOnce, followConnections } from "../connecting/paneConnections"
 import { connectAsOf, overridesFor } from "../connecting/connectAs"
 import { offerAgain } from "./copying"
 import { hearDrops } from "./dragging"
 import { filesOf } from "./filesOf"
 import { deleteOldLists, listsOf, showArrival } from "./lists"
-import { keepTransfers, onArrived, stopAll } from "./transfers"
+import { keepTransfers, onArrived } from "./transfers"
 
 /** The ids of the terminal sessions from which panes were opened. */
 const openers = new Map<string, string>()
@@ -111,12 +110,6 @@ export async function releaseFiles(sessionId: string) {
   )
   // It may have ended already.
   if (!isUsed) await call("sftp_close_session", { sessionId }).catch(() => {})
-}
-
-export async function endFiles({ sftpSessionId, status, metadata }: SessionTab) {
-  if (sftpSessionId && status === "connecting") await cancelConnecting(sftpSessionId).catch(() => {})
-  if (sftpSessionId) await stopAll(sftpSessionId) // an editor may keep the session
-  for (const session of [sftpSessionId, metadata.fileSessionId]) if (session) await releaseFiles(session)
 }
 
 /** Manages the file sessions of this window until the returned function is called. */

@@ -5,7 +5,6 @@ import { type SessionTab, call, thisWindow } from "../../backend"
 import { useWorkspace } from "../../workspace/workspace"
 import { copyEntries, copyTo, offerAgain } from "./copying"
 import { listsOf } from "./lists"
-import { endFiles } from "./sessions"
 import { followTransfers, onArrived, tallyOf, tryAgain } from "./transfers"
 
 declare const standIn: { emit: (event: string, payload: unknown) => void }
@@ -64,27 +63,6 @@ test("an accidental second copy is ignored, but a later one isn't, even if the c
   vi.setSystemTime(Date.now() - 3_600_000)
   vi.advanceTimersByTime(2000)
   expect(await copies()).toBe(2)
-})
-
-test("closing a list stops its transfers, also if an editor keeps the session", async () => {
-  const tabs = { e: { id: "e", metadata: { fileSessionId: "kept" } } as SessionTab }
-  const stop = followTransfers()
-  useWorkspace.setState({ tabs })
-  standIn.emit("sftp-jobs-changed", [
-    {
-      jobId: "big",
-      sessionId: "kept",
-      direction: "upload",
-      status: "running",
-      localPath: "/a",
-      remotePath: "/a",
-    },
-  ])
-  await expect.poll(() => tallyOf("kept").rows.size).toBe(1)
-  const invoke = vi.spyOn(bridge, "invoke")
-  await endFiles({ sftpSessionId: "kept", status: "connected", metadata: {} } as SessionTab)
-  expect(invoke).toHaveBeenCalledWith("sftp_cancel_job", { jobId: "big" })
-  stop()
 })
 
 test("transfers that don't continue on a host's new server can be retried there", async () => {

@@ -147,12 +147,6 @@ export const pause = ({ id }: Row) => call("sftp_pause_job", { jobId: id })
 export const goOn = ({ id }: Row) => call("sftp_resume_job", { jobId: id })
 export const stop = ({ id }: Row) => call("sftp_cancel_job", { jobId: id })
 
-const unfinishedIn = (sessionId: string) =>
-  [...(tallies.get(sessionId)?.rows.values() ?? [])].filter(({ load }) => load.unfinished)
-
-/** Stops all transfers of a session. */
-export const stopAll = (sessionId: string) => Promise.allSettled(unfinishedIn(sessionId).map(stop))
-
 export async function tryAgain(sessionId: string, { id, again }: Row) {
   if (!again) return call("sftp_retry_job", { jobId: id })
   tallyOf(sessionId).rows.delete(id)

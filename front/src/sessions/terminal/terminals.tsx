@@ -164,13 +164,6 @@ function tellFailure(pane: string, why: string) {
   if (screen) notify(pane, screen, { state: "failed", why })
 }
 
-/** Ends the session of a pane that is being closed. */
-export async function endSession({ sshSessionId, status }: SessionTab) {
-  if (!sshSessionId) return
-  if (status === "connecting") await cancelConnecting(sshSessionId)
-  else await call("ssh_disconnect", { sessionId: sshSessionId })
-}
-
 function forget(pane: string) {
   screens.get(pane)!.dispose()
   screens.delete(pane)
