@@ -11,6 +11,7 @@ import { followWorkspace, show, tabNow, useWorkspace } from "../workspace/worksp
 import { followWindowRequests } from "./windowRequests"
 
 vi.mock("../sessions/terminal/screen", () => ({
+  screens: new Map(),
   Screen: class {
     listen() {}
     lines = () => ({})

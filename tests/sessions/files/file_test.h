@@ -86,7 +86,7 @@ class CaselessDisk final : public LocalFiles {
   Task<FileResult<void>> check_writable(std::string path) override {
     return LocalFiles::check_writable(stored(path));
   }
-  Task<bool> copy_attributes(std::string from, std::string to) override {
+  Task<FileResult<bool>> copy_attributes(std::string from, std::string to) override {
     return LocalFiles::copy_attributes(stored(from), stored(to));
   }
   Task<FileResult<std::unique_ptr<Sink>>> overwrite(std::string path, uint64_t size) override {
