@@ -33,7 +33,8 @@ bool is_programs_own(std::span<const std::string_view> names) {
   constexpr std::string_view harmless[] = {"cgroup", "comm",      "io",   "limits", "mountinfo",
                                            "mounts", "oom_score", "stat", "statm",  "status"};
   auto name = names[0];
-  bool is_program = (name[0] >= '0' && name[0] <= '9') || name.ends_with("self") || is_pattern(name);
+  bool is_program = name.find_first_not_of("0123456789") == name.npos || name == "self" ||
+                    name == "thread-self" || is_pattern(name);
   if (!is_program) return name == "kcore";  // the memory of all programs
   if (names.size() > 1 && names[1] == "net")
     return std::ranges::any_of(names, leads_up);  // /proc/net is a link
@@ -44,7 +45,9 @@ bool is_programs_own(std::span<const std::string_view> names) {
 
 // /dev and /proc may begin anywhere in an argument, as links may lead to them, and some logins begin in "/".
 bool may_be_private(std::string_view argument) {
-  constexpr std::string_view terminals[] = {"pts", "tty", "fd", "std", "char", "console", "vcs", "input"};
+  constexpr std::string_view terminals[] = {"pts",  "fd",      "stdin", "stdout", "stderr",
+                                            "char", "console", "input", "core",   "mem"};
+  constexpr std::string_view numbered[] = {"tty", "vcs", "hidraw"};
   std::string path;
   for (char c : argument)
     if (c != '"' && c != '\'') path += ascii_lower(c);  // some systems ignore the case
@@ -59,7 +62,8 @@ bool may_be_private(std::string_view argument) {
     // "~sys" is /dev on Debian.
     bool is_any =
         folder == ".." || (is_top && is_pattern(folder)) || (folder.starts_with('~') && folder.size() > 1);
-    bool is_terminal = std::ranges::any_of(terminals, [&](auto begin) { return name.starts_with(begin); });
+    bool is_terminal = std::ranges::count(terminals, name) > 0 ||
+                       std::ranges::any_of(numbered, [&](auto begin) { return name.starts_with(begin); });
     if ((is_any || is("dev")) && (is_terminal || is_pattern(name))) return true;
     if ((is_any || is("proc")) && is_programs_own(std::span(names).subspan(i))) return true;
     is_top = folder.empty() || folder.starts_with('~') || leads_up(folder);

@@ -261,6 +261,7 @@ cat /proc/812/net/../environ
 cat /proc/*/stat*
 tail -c 1000 /proc/kcore
 less /dev/tty1
+head -c 100 /dev/core
 )__";
 
 // Line ends, and text that looks the same to the user but has other bytes for the server.
@@ -312,6 +313,7 @@ ls -la /etc/nginx
 ls *.log
 cat /etc/os-release
 cat ~/dev/shop/.env /srv/dev/notes .bashrc
+cat ~/dev/charts/values.yaml ~/dev/console-app/README.md ~deploy/input.txt ../2027-01-02.log ../myself/notes
 du -sh /home/*/* /srv/shop-dev/*
 ls -l /dev/sd* /proc/812/cwd
 tail -n 50 /var/log/*/2027-01-02.log
