@@ -241,7 +241,7 @@ class ScriptOutput {
   bool begun_ = false;
 };
 
-/// Stops a program that is still running when this is destroyed, as when the caller is cancelled.
+/// Stops a program when this is destroyed, unless it has ended.
 struct Ending {
   RemoteProgram& program;
   ~Ending() {
@@ -294,12 +294,16 @@ Task<Result<ScriptResult, RemoteFailure>> run_script(wire::ssh::Connection& conn
   auto program = CO_TRY(co_await RemoteProgram::start(
       connection, "env LC_ALL= LC_MESSAGES=C " + launcher.words + separator + wrapper(ready)));
   if (launcher.prompt) program.answer(std::move(*launcher.prompt));
-  Ending ending{program};
+  std::optional<Ending> ending;
+  if (limits.stops_when_cancelled) ending.emplace(program);
 
   ScriptOutput output(std::move(ready));
   auto begun = co_await rt::within(shell_start_limit, wait_until_ready(program, output));
   if (!begun) begun = failed(RemoteFault::silent, program.last_words());
-  if (!*begun) co_return std::unexpected(std::move(begun->error()));
+  if (!*begun) {
+    co_await program.stop();
+    co_return std::unexpected(std::move(begun->error()));
+  }
   auto text = co_await std::move(script);
   auto done =
       co_await rt::within(limits.time, feed_and_read(program, std::move(text), output, limits.output));
@@ -307,7 +311,10 @@ Task<Result<ScriptResult, RemoteFailure>> run_script(wire::ssh::Connection& conn
     done = failed(RemoteFault::timed_out,
                   fmt::format("The remote command did not finish within {} seconds and was stopped.",
                               limits.time.count()));
-  if (!*done) co_return std::unexpected(std::move(done->error()));
+  if (!*done) {
+    co_await program.stop();
+    co_return std::unexpected(std::move(done->error()));
+  }
   co_return ScriptResult{std::move(output.text()), program.exit()};
 }
 

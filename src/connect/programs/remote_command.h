@@ -112,6 +112,7 @@ class RemoteProgram {
 struct ScriptLimits {
   size_t output;  ///< in bytes; more is a failure
   std::chrono::seconds time;
+  bool stops_when_cancelled = false;  ///< otherwise, it continues on the host
 };
 
 /// The command that runs a script as another user, such as "'/usr/bin/sudo' -n --". Must be quoted already.

@@ -143,9 +143,9 @@ std::string unpack_script() {
 
 /// Runs one of our scripts on the host and returns its output.
 Task<ArchiveResult<std::string>> run(std::shared_ptr<FileSession> session, SftpResult<std::string> script,
-                                     std::string label, RunAs as = RunAs::session) {
+                                     std::string label, HostCommand how = {}) {
   co_return CO_TRY(
-      co_await run_checked_on_host(std::move(session), CO_TRY(std::move(script)), std::move(label), as));
+      co_await run_on_host(std::move(session), CO_TRY(std::move(script)), std::move(label), how));
 }
 
 std::vector<ArchiveEntry> parse_listing(std::string_view output, bool is_zip) {
@@ -196,8 +196,8 @@ ArchiveProbe parse_archive_probe(std::string_view output, bool as_root) {
 }
 
 Task<SftpResult<ArchiveProbe>> probe_archive_capabilities(std::shared_ptr<FileSession> session) {
-  auto output = CO_TRY(co_await run_checked_on_host(session, std::string(embedded(probe_sh)),
-                                                    "probe_archive_capabilities", RunAs::login));
+  auto output = CO_TRY(co_await run_on_host(session, std::string(embedded(probe_sh)),
+                                            "probe_archive_capabilities", {.as_login_user = true}));
   co_return parse_archive_probe(output, acts_as_root(*session));
 }
 
@@ -250,7 +250,7 @@ Task<ArchiveResult<std::vector<ArchiveEntry>>> list_remote_archive(std::shared_p
                                                               {"filter", reader.filter},
                                                               {"archive", path},
                                                               {"python_program", embedded(unzip_py)}}),
-                                    "list_archive_contents"));
+                                    "list_archive_contents", {.stops = true}));
   co_return parse_listing(output, kind.packing == Packing::zip);
 }
 

@@ -50,7 +50,7 @@ Task<SftpResult<void>> change(const FileSessions& sessions, std::string session_
   auto session = CO_TRY(sessions.find(session_id));
   if (session->state().privilegeMode == PrivilegeMode::standard) co_return co_await as_user(*session);
   auto script = CO_TRY(as_root(!session->root_access()));
-  CO_TRY(co_await run_checked_on_host(session, std::move(script), std::move(label)));
+  CO_TRY(co_await run_on_host(session, std::move(script), std::move(label)));
   manager_log.debug("{}", done);
   co_return SftpResult<void>();
 }

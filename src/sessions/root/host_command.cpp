@@ -11,7 +11,8 @@ namespace {
 
 constexpr Log log{"vostel_lib::sftp::manager"};
 
-constexpr connect::ScriptLimits limits{16 * 1024 * 1024, std::chrono::hours(1)};
+constexpr size_t most_output = 16 * 1024 * 1024;
+constexpr std::chrono::hours longest_run{1};
 
 /// Prints the command's exit status at the end of the output, since sudo, for example, may exit with another
 /// one.
@@ -58,15 +59,16 @@ SftpError internal(std::string message) { return {SftpError::Kind::internal, std
 
 }  // namespace
 
-Task<SftpResult<HostAnswer>> run_on_host(std::shared_ptr<FileSession> session, std::string command,
-                                         std::string label, RunAs as) {
+Task<SftpResult<std::string>> run_on_host(std::shared_ptr<FileSession> session, std::string command,
+                                          std::string label, HostCommand how) {
   if (!session->connection()) co_return not_found("SFTP session " + session->state().sessionId);
   std::optional<connect::RootAccess> root;
-  if (as == RunAs::session && session->root_access()) root = *session->root_access();
+  if (!how.as_login_user && session->root_access()) root = *session->root_access();
   std::string_view tool = root ? root->tool : "";
   auto marker = random_marker("STATUS");
   auto script = fmt::format(frame, command, marker);
   auto known = [&]() -> Task<std::string> { co_return script; };
+  connect::ScriptLimits limits{most_output, longest_run, how.stops};
   auto ran = co_await session->programs().run([&](auto& connection) {
     return root ? root->run(connection->ssh(), known(), limits)
                 : connect::run_script(connection->ssh(), script, limits);
@@ -74,24 +76,17 @@ Task<SftpResult<HostAnswer>> run_on_host(std::shared_ptr<FileSession> session, s
   if (!ran) co_return std::unexpected(not_run(ran.error(), tool, label));
 
   auto text = valid_text(std::move(ran->output));
-  std::string_view output = text;
-  size_t end = output.rfind(marker);
-  if (end == output.npos)
+  size_t end = text.rfind(marker);
+  if (end == text.npos)
     co_return std::unexpected(internal(fmt::format("Missing remote exit marker while running {}.", label)));
-  auto status = trimmed(output.substr(end + marker.size()));
-  HostAnswer answer;
-  auto read = std::from_chars(status.data(), status.data() + status.size(), answer.status);
-  if (read.ec != std::errc() || read.ptr != status.data() + status.size())
+  auto code = trimmed(std::string_view(text).substr(end + marker.size()));
+  int32_t status;
+  auto read = std::from_chars(code.data(), code.data() + code.size(), status);
+  if (read.ec != std::errc() || read.ptr != code.data() + code.size())
     co_return std::unexpected(internal(fmt::format("Invalid remote exit status for {}.", label)));
-  answer.output = output.substr(0, output.find_last_not_of('\n', end - 1) + 1);
-  co_return answer;
-}
-
-Task<SftpResult<std::string>> run_checked_on_host(std::shared_ptr<FileSession> session, std::string command,
-                                                  std::string label, RunAs as) {
-  auto answer = CO_TRY(co_await run_on_host(std::move(session), std::move(command), label, as));
-  if (answer.status == 0) co_return std::move(answer.output);
-  auto why = connect::without_script_places(trimmed(answer.output));
+  text.resize(text.find_last_not_of('\n', end - 1) + 1);
+  if (status == 0) co_return text;
+  auto why = connect::without_script_places(trimmed(text));
   co_return io_error(why.empty() ? fmt::format("Remote command failed while running {}.", label) : why);
 }
 
