@@ -76,9 +76,9 @@ check_names() {
   vostel_exists "$label" || members=${members#"$label"}
   # Folders count, too: some programs write them into TAR archives without a slash at the end.
   names=$({ find . -type d && printf '%s\n' "$members"; } | sed 's,^\./,,; /[/\\]$/d; /^$/d' | sort -u)
-  files=$(find . | sed 's,^\./,,')
-  [ "$(printf '%s\n' "$files" | wc -l)" -lt "$(printf '%s\n' "$names" | wc -l)" ] || return 0
-  same=$(printf '%s\n' "$names" "$files" "$files" | sort | uniq -u | while IFS= read -r lost; do
+  [ "$(find . | wc -l)" -lt "$(printf '%s\n' "$names" | wc -l)" ] || return 0
+  lost_names=$({ printf '%s\n' "$names" && find . && find .; } | sed 's,^\./,,' | sort | uniq -u)
+  same=$(printf '%s\n' "$lost_names" | while IFS= read -r lost; do
     identity=$(vostel_identity "./$lost") || continue
     printf ': %s, %s' "$(find . -inum "${identity#* }" | sed 's,^\./,,; q')" "$lost"
     break
