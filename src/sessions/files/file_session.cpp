@@ -294,6 +294,8 @@ Task<SftpResult<FileSession::Parts>> FileSessions::start(connect::Asker& asker,
     if (!connector_.runs_several(*connection) && !connection->took_code()) {
       auto another = co_await asker.run(connector_.open_another(*connection, connect::Purpose::sftp));
       if (!another) co_return invalid_input("Connection cancelled", ErrorKind::cancelled);
+      if (!*another && another->error().kind == connect::ConnectError::Kind::connection)
+        co_return std::unexpected(describe(std::move(another->error()), input.hostEntryId));
       is_shared = !*another;
       if (*another) connection = std::move(**another);
     }
