@@ -58,7 +58,12 @@ export async function askWhatHelps(refusal: Refusal): Promise<void> {
     ...refusal,
   }
   const needsKey = wanted?.secret === "key" && hosts.get(wanted.hostId)
-  if (needsKey) return void giveUp(`${plain(needsKey.name)} requires a key. Edit the host to choose one.`)
+  if (needsKey) {
+    // Otherwise the password would be saved once the key has been accepted.
+    const useless = missingSecret({ ...wanted, secret: "password" }, chosen)
+    if (useless) await forgetSecret(useless)
+    return void giveUp(`${plain(needsKey.name)} requires a key. Edit the host to choose one.`)
+  }
   const secret = wanted && missingSecret(wanted, chosen)
   if (!secret) return void giveUp(why)
   // A jump host has accepted the same identity's password, which this connection didn't have yet.

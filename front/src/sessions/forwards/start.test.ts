@@ -49,3 +49,17 @@ test("a host's message is shown while the port forward waits for the host", asyn
   await started
   expect(useQuestions.getState().questions).toEqual([])
 })
+
+test("a password that was typed for a host which requires a key isn't used again", async () => {
+  const forgotten = vi.fn()
+  vi.spyOn(window.__VOSTEL__, "invoke").mockImplementation(async (command, args) => {
+    if (command === "host.type_password") return forgotten(args)
+    const { connectionId } = (args as { input: { connectionId: string } }).input
+    standIn.emit("ssh-secret-wanted", { connectionId, hostId: "db", secret: "key", keyId: null })
+    throw "Authentication failed"
+  })
+  await expect(start({ hostId: "db", forwards: [], place: "page" })).rejects.toBe(
+    "db requires a key. Edit the host to choose one.",
+  )
+  expect(forgotten).toHaveBeenCalledWith({ hostId: "db", identityId: "", password: null })
+})
