@@ -88,8 +88,8 @@ Task<Filled> pour(const NewFile& file, Source& from, Sink& to, Progress& progres
   auto content = checksum.finish();
   FileResult<bool> holds;
   std::vector<Task<>> last;
-  last.push_back(into(holds, to.holds(content, progress)));
   if (permissions) last.push_back(set_permissions(to, *permissions));
+  last.push_back(into(holds, to.holds(content, progress)));  // may close the file
   co_await all_of(std::move(last));
   if (!CO_TRY(at(Step::check, std::move(holds))))
     co_return std::unexpected(

@@ -56,14 +56,6 @@ Task<FileResult<T>> explained(std::shared_ptr<wire::sftp::Client> client, std::s
   co_return told(std::move(result));
 }
 
-/// The same while reading back what was written. Logs an error.
-template <class T>
-FileResult<T> read_back(std::string_view tried, std::expected<T, Failure> result) {
-  if (!result)
-    log.error("[SFTP] compute_remote_hash: Failed to {} remote file: {}", tried, result.error().text());
-  return told(std::move(result));
-}
-
 class RemoteSource final : public Source {
  public:
   explicit RemoteSource(wire::sftp::FileReader file) : file_(std::move(file)) {}
@@ -77,18 +69,14 @@ class RemoteSource final : public Source {
 
 class RemoteSink final : public Sink {
  public:
-  /// Opens the file on the host for reading.
-  using Reopen =
-      std::function<Task<std::expected<wire::sftp::FileReader, Failure>>(const wire::sftp::FileWriter&)>;
-
   /// With `new_size`, a longer file is overwritten in place.
   RemoteSink(std::shared_ptr<wire::sftp::Client> client, std::string path, wire::sftp::FileWriter file,
-             Reopen reopen, std::unique_ptr<HostChecksum> checksum, std::unique_ptr<ReadBack> early = nullptr,
-             std::optional<uint64_t> new_size = {})
+             bool is_new, std::unique_ptr<HostChecksum> checksum = nullptr,
+             std::unique_ptr<ReadBack> early = nullptr, std::optional<uint64_t> new_size = {})
       : client_(std::move(client)),
         path_(std::move(path)),
         file_(std::move(file)),
-        reopen_(std::move(reopen)),
+        is_new_(is_new),
         checksum_(std::move(checksum)),
         early_(std::move(early)),
         new_size_(new_size) {}
@@ -106,7 +94,10 @@ class RemoteSink final : public Sink {
     if (new_size_) CO_TRY(co_await write({}));
     co_return co_await with_reason(co_await file_.flush());
   }
-  Task<FileResult<void>> close() override { co_return co_await with_reason(co_await file_.close()); }
+  Task<FileResult<void>> close() override {
+    if (std::exchange(is_closed_, true)) co_return FileResult<void>();
+    co_return co_await with_reason(co_await file_.close());
+  }
 
   Task<FileResult<bool>> holds(crypto::Digest sha256, Progress& progress) override {
     CO_TRY(co_await with_reason(co_await file_.settle()));
@@ -118,20 +109,34 @@ class RemoteSink final : public Sink {
       if (found == sha256) co_return true;
     }
     if (early_ && co_await early_->finish(progress) == sha256) co_return true;
-    auto reopened = co_await reopen_(file_);
+    auto found = co_await read_back(progress);
     // The user may be allowed to write to the file but not to read it.
-    if (!reopened && reopened.error().is(Status::permission_denied)) co_return true;
-    auto file = CO_TRY(read_back("open", std::move(reopened)));
-    Checksum checksum;
-    Bytes buffer(std::min<uint64_t>(file_.written() + 1, 128 * 1024));
-    while (size_t count = CO_TRY(read_back("read", co_await file.read(buffer)))) {
-      checksum.add(ByteView(buffer).first(count));
-      ++progress.signs_of_life;
-    }
-    co_return checksum.finish() == sha256;
+    if (!found && found.error().is(Status::permission_denied)) co_return true;
+    if (!found) log.error("[SFTP] compute_remote_hash: Failed to read remote file: {}", found.error().text());
+    co_return CO_TRY(co_await explained(client_, path_, std::move(found))) == sha256;
   }
 
  private:
+  using Found = std::expected<crypto::Digest, Failure>;
+
+  /// Returns the checksum of the file as the host has it now.
+  Task<Found> read_back(Progress& progress) {
+    wire::sftp::FileReader file;
+    if (is_new_ && file_.can_read_back()) {
+      file = file_.read_back(0, file_.written());
+    } else {
+      if (is_new_ && !std::exchange(is_closed_, true)) CO_TRY(co_await file_.close());
+      file = CO_TRY(co_await client_->open_reader(path_, file_.written()));
+    }
+    Checksum checksum;
+    Bytes buffer(std::min<uint64_t>(file_.written() + 1, 128 * 1024));
+    while (size_t count = CO_TRY(co_await file.read(buffer))) {
+      checksum.add(ByteView(buffer).first(count));
+      ++progress.signs_of_life;
+    }
+    co_return checksum.finish();
+  }
+
   /// Cuts the old file off and writes the first bytes at the same time, so that nobody sees a part of it. In
   /// this order, since some servers empty a file when its size is set.
   Task<std::expected<void, Failure>> shorten_and_write(ByteView bytes) {
@@ -156,7 +161,7 @@ class RemoteSink final : public Sink {
   std::shared_ptr<wire::sftp::Client> client_;
   std::string path_;
   wire::sftp::FileWriter file_;
-  Reopen reopen_;
+  bool is_new_, is_closed_ = false;
   std::unique_ptr<HostChecksum> checksum_;
   std::unique_ptr<ReadBack> early_;
   std::optional<uint64_t> new_size_;
@@ -227,19 +232,15 @@ Task<FileResult<std::unique_ptr<Sink>>> RemoteFiles::create(std::string path, At
                                                             std::optional<uint64_t> size) {
   auto file = CO_TRY(co_await explained(
       client_, path, co_await client_->open_writer(path, wire::sftp::Write::create, attributes)));
-  auto reopen =
-      [](const wire::sftp::FileWriter& file) -> Task<std::expected<wire::sftp::FileReader, Failure>> {
-    co_return file.read_back(0, file.written());
-  };
   std::unique_ptr<HostChecksum> checksum;
   bool has_shell = shell_ && !shell_->hangs;
   if (has_shell && size.value_or(0) > worth_a_program)
     checksum = std::make_unique<HostChecksum>(co_await rt::asio::this_coro::executor, shell_, path);
   std::unique_ptr<ReadBack> early;
-  if (!has_shell && size.value_or(0) > worth_reading_early)
+  if (!has_shell && size.value_or(0) > worth_reading_early && file.can_read_back())
     early = std::make_unique<ReadBack>(co_await rt::asio::this_coro::executor, file);
-  co_return std::make_unique<RemoteSink>(client_, std::move(path), std::move(file), reopen,
-                                         std::move(checksum), std::move(early));
+  co_return std::make_unique<RemoteSink>(client_, std::move(path), std::move(file), true, std::move(checksum),
+                                         std::move(early));
 }
 
 Task<FileResult<void>> RemoteFiles::check_writable(std::string path) {
@@ -256,10 +257,7 @@ Task<FileResult<std::unique_ptr<Sink>>> RemoteFiles::overwrite(std::string path,
   auto file = CO_TRY(told(co_await client_->open_writer(path, wire::sftp::Write::update)));
   auto old = co_await client_->stat(path);
   bool is_longer = !old || old->size.value_or(UINT64_MAX) > size;
-  auto reopen = [client = client_, path](const wire::sftp::FileWriter& file) {
-    return client->open_reader(path, file.written());
-  };
-  co_return std::make_unique<RemoteSink>(client_, path, std::move(file), reopen, nullptr, nullptr,
+  co_return std::make_unique<RemoteSink>(client_, path, std::move(file), false, nullptr, nullptr,
                                          is_longer ? std::optional(size) : std::nullopt);
 }
 

@@ -60,6 +60,9 @@ class FileWriter : public File {
   /// The most bytes that may be unanswered. The server has written everything before them.
   static constexpr uint64_t most_unanswered = 4 * 1024 * 1024;
 
+  /// Whether read_back() may be called. Some servers, such as those of Go's sftp package, take a read from a
+  /// file that is open for writing for a write of zeros. They don't offer fsync.
+  bool can_read_back() const;
   /// Reads a part of what has been written so far. Only for a file that was opened with Write::create.
   FileReader read_back(uint64_t begin, uint64_t end) const;
 

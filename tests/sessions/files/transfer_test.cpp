@@ -51,6 +51,39 @@ TEST_P(AnyServer, TransfersFilesOfAllSizesBothWays) {
   EXPECT_THAT(names_in(there()), IsEmpty());
 }
 
+/// A server that doesn't read files that are open for writing: this removes the flag for reading.
+class WriteOnly final : public test::ProcessStream {
+ public:
+  using ProcessStream::ProcessStream;
+  Task<Result<void, wire::StreamError>> write(ByteView bytes) override {
+    Bytes changed = to_bytes(bytes);
+    auto number_at = [&](size_t at) { return wire::BlobReader(ByteView(changed).subspan(at)).u32(); };
+    constexpr uint8_t open = 3, reads = 1, writes = 2;
+    for (size_t at = 0; at < changed.size(); at += 4 + number_at(at)) {
+      if (changed[at + 4] != open) continue;
+      uint8_t& flags = changed[at + 13 + number_at(at + 9) + 3];
+      if (flags & writes) flags &= ~reads;
+    }
+    co_return co_await ProcessStream::write(changed);
+  }
+};
+
+TEST_F(TransferTest, ReadsNoFileThatIsOpenForWritingUnlessTheServerOffersFsync) {
+  auto stream = std::make_unique<WriteOnly>(without_posix_rename.command);
+  remote = std::make_shared<RemoteFiles>(run(wire::sftp::Client::start(std::move(stream))).value());
+  sessions["s"] = remote;
+  for (size_t size : {0, 1, 3'000'000})
+    for (bool replaces : {false, true}) {
+      write_text(here("file"), text_of(size));
+      if (replaces) chmod(there("file").c_str(), 04750);
+      auto job = finished(upload("file", "file", ConflictPolicy::overwrite));
+      EXPECT_EQ(job.status, completed) << job.errorMessage.value_or("");
+      EXPECT_TRUE(read_text(there("file")) == read_text(here("file")));
+      if (replaces) EXPECT_EQ(mode_of(there("file")), 04750);
+      if (replaces) fs::remove(there("file"));
+    }
+}
+
 /// Uploads a text and reads it back at the same time. Returns whether the checksum is right.
 Task<bool> reads_back_while_it_writes(std::shared_ptr<wire::sftp::Client> client, std::string path,
                                       std::string text) {
