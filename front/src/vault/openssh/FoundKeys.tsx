@@ -20,7 +20,7 @@ export function FoundKeys({ keys, unticked, toggle, passphrases, type, refusals 
   return (
     <section>
       <h2>Keys</h2>
-      {keys.map(({ path, name, hosts, known, certificate, encrypted }) => (
+      {keys.map(({ path, name, hosts, known, isDeleted, certificate, encrypted }) => (
         <div key={path} className="key">
           <label className="check" title={path}>
             {known && !certificate ? (
@@ -34,7 +34,9 @@ export function FoundKeys({ keys, unticked, toggle, passphrases, type, refusals 
                 ? certificate
                   ? "new certificate"
                   : "already in vault"
-                : `for ${hosts.length === 1 ? plain(hosts[0]!) : counted(hosts.length, "host")}`}
+                : isDeleted
+                  ? "was deleted"
+                  : `for ${hosts.length === 1 ? plain(hosts[0]!) : counted(hosts.length, "host")}`}
             </span>
           </label>
           {encrypted && !known && !unticked.has(path) && (

@@ -50,7 +50,7 @@ export function ImportPage() {
     setFound(unread)
     setTaken(none)
     const next = await scan(path)
-    setUnticked(untickedIn(planOf(next, hosts.values(), stored.values()).hosts))
+    setUnticked(untickedIn(planOf(next, hosts.values(), stored.values())))
     setFound({ path, scan: next })
   }
   useEffect(() => void run(read), [])

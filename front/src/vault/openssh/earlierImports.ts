@@ -1,10 +1,11 @@
 import { type ForwardSpec, type ScannedHost, call } from "../../backend"
 import { inserting } from "../entries"
 
-// Remembers which hosts of a configuration the vault had after an import. Those that it no longer has were deleted by the
-// user. Like the vault, this is on this device only, and is deleted with it.
+// Remembers which hosts and keys of a configuration the vault had after an import. Those that it no longer has were
+// deleted by the user. Like the vault, this is on this device only, and is deleted with it.
 
-/** The ids of hosts in the vault, by their names in the configuration. Port forwards have an entry, too. */
+/** The ids of hosts in the vault by their names in the configuration, and those of keys by their fingerprints. Port
+ *  forwards have an entry, too. */
 export type EarlierImports = ReadonlyMap<string, string>
 
 const keyOf = (userId: string, path: string) => `openssh_import:${userId}:${path}`
@@ -18,9 +19,14 @@ export async function earlierImports(userId: string, path: string): Promise<Earl
   return new Map(JSON.parse(String(rows[0]?.value ?? "[]")))
 }
 
-/** Adds hosts by their ids in the vault. */
-export async function noteImport(userId: string, path: string, hosts: ReadonlyMap<string, ScannedHost>) {
-  const all = new Map(await earlierImports(userId, path))
+/** Adds hosts by their ids in the vault, and the ids of keys by their fingerprints. */
+export async function noteImport(
+  userId: string,
+  path: string,
+  hosts: ReadonlyMap<string, ScannedHost>,
+  keys: ReadonlyMap<string, string>,
+) {
+  const all = new Map([...(await earlierImports(userId, path)), ...keys])
   for (const [id, { name, portForwards }] of hosts) {
     all.set(name, id)
     for (const forward of portForwards) all.set(forwardOf(name, forward), id)

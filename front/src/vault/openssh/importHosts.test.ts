@@ -49,7 +49,7 @@ test("a host and its jump hosts are selected and deselected together", async () 
   const inVault = hosts.map((host) =>
     host.name === "bastion" ? { ...host, known: stored(web), elsewhere: "here" } : host,
   )
-  expect([...untickedIn(inVault)]).toEqual(["bastion"])
+  expect([...untickedIn({ hosts: inVault, keys: [] })]).toEqual(["bastion"])
   expect([...toggled(without, inVault, "wiki")].sort()).toEqual([
     "bastion",
     "build",
@@ -241,20 +241,22 @@ test("a repeated import doesn’t select what the user has deleted since, nor ho
     [...useHosts.getState().hosts.values()].find((host) => host.name === name)!.id
 
   const first = await configuration()
-  expect(untickedIn(first.hosts)).toEqual(new Set())
-  await importHosts(first, { hosts: first.hosts, keys: [] }, {})
+  expect(untickedIn(first)).toEqual(new Set())
+  const [key] = first.keys.filter(({ name }) => name === "ci_deploy")
+  await importHosts(first, { hosts: first.hosts, keys: [key!] }, {})
   await deleteHosts([idOf("bastion"), idOf("legacy-erp")])
   await saveForwards(idOf("git"), [forwards[0]!])
+  for (const id of useKeys.getState().keys.keys()) await deleteKey(id)
   const build = useHosts.getState().hosts.get(idOf("build"))!
   await saveHost(build.id, { ...draftOf(build), name: "ci", host: "10.1.1.1" })
 
   const again = await configuration(scanned("new me@new"), scanned("inside me@inside via bastion"))
-  const unticked = untickedIn(again.hosts)
-  expect([...unticked].sort()).toEqual(["bastion", "build", "git", "inside", "legacy-erp"])
+  const unticked = untickedIn(again)
+  expect([...unticked].sort()).toEqual([key!.path, "bastion", "build", "git", "inside", "legacy-erp"])
   expect(again.hosts.find(({ name }) => name === "build")!.known!.id).toBe(build.id)
   expect(keysFor(again, unticked).map(({ name }) => name)).not.toContain("id_rsa_old")
-  expect(toggled(unticked, again.hosts, "inside")).toEqual(new Set(["build", "git", "legacy-erp"]))
+  expect(toggled(unticked, again.hosts, "inside")).toEqual(new Set(["build", "git", "legacy-erp", key!.path]))
 
   await deleteHosts([...useHosts.getState().hosts.keys()])
-  expect(untickedIn((await configuration()).hosts)).toEqual(new Set())
+  expect(untickedIn(await configuration())).toEqual(new Set())
 })

@@ -72,6 +72,12 @@ export async function importHosts(
       drafts.set(host.known.id, { ...(drafts.get(host.known.id) ?? draftOf(host.known)), ...signIn(host) })
   await saveHosts(drafts, userId)
   const inVault = plan.hosts.filter(({ name, known }) => known || drafts.has(ids.get(name)!))
-  await noteImport(userId, plan.path, new Map(inVault.map((host) => [ids.get(host.name)!, host])))
+  const imported = wanted.keys.filter(({ path }) => keys.has(path))
+  await noteImport(
+    userId,
+    plan.path,
+    new Map(inVault.map((host) => [ids.get(host.name)!, host])),
+    new Map(imported.map(({ fingerprint, path }) => [fingerprint ?? path, keys.get(path)!])),
+  )
   return errors
 }

@@ -42,6 +42,8 @@ export interface FoundHost extends ScannedHost {
 export interface FoundKey extends ScannedKey {
   name: string
   known: EntrySummary | undefined
+  /** Whether the user has deleted it, and only hosts of the vault would get it again. */
+  isDeleted: boolean
   /** The certificate beside it, unless it has expired or the vault has one that lasts as long. */
   certificate: string | undefined
 }
@@ -156,6 +158,7 @@ export function planOf(scan: Scan, hosts: Iterable<Host>, keys: Iterable<EntrySu
         ...key,
         name: nameOf(path),
         known,
+        isDeleted: !known && imported.has(key.fingerprint ?? path) && users.every(({ known }) => known),
         certificate: isLater ? certificate.content.trim() : undefined,
         hosts: users.map(({ name }) => name),
       }
@@ -186,11 +189,12 @@ export function toggled(
     : new Set([...unticked, ...touched])
 }
 
-/** The names of the hosts that aren't selected at first: those that lead elsewhere in the vault, and those that the user
- *  has deleted, with the hosts behind them. */
-export function untickedIn(hosts: FoundHost[]): ReadonlySet<string> {
+/** The names of hosts and the paths of keys that aren't selected at first: hosts that lead elsewhere in the vault, and
+ *  what the user has deleted, with the hosts behind it. */
+export function untickedIn({ hosts, keys }: Pick<Plan, "hosts" | "keys">): ReadonlySet<string> {
   const names = hosts.flatMap(({ name, elsewhere, isDeleted }) => (elsewhere || isDeleted ? name : []))
-  return toggled(new Set(), hosts, ...names)
+  const paths = keys.flatMap(({ path, isDeleted }) => (isDeleted ? path : []))
+  return toggled(new Set(), hosts, ...names, ...paths)
 }
 
 /** The keys that selected hosts need, or hosts of the vault. */
