@@ -37,7 +37,7 @@ export const isOpen = ({ known, elsewhere, newForwards }: FoundHost) =>
 
 /** Says what an import changes in a host of the vault. */
 function inVault({ name, known, elsewhere, newForwards, isDeleted }: FoundHost) {
-  if (elsewhere) return plain(`replaces ${elsewhere}`)
+  if (elsewhere) return plain(`replaces ${known!.name === name ? "" : `${known!.name}, `}${elsewhere}`)
   if (newForwards.length)
     return `adds ${counted(newForwards.length, isDeleted ? "deleted port forward" : "port forward")}`
   return known!.name === name ? "already in vault" : `in vault as ${plain(known!.name)}`
