@@ -4,6 +4,31 @@
 
 namespace vostel::sessions {
 
+/// What pages are told about a failure. transferTally.ts says how serious it is for a transfer.
+constexpr ErrorKind told_about(FileFailure::Kind kind) {
+  using enum FileFailure::Kind;
+  switch (kind) {
+    case refused:
+      return ErrorKind::noPermission;
+    case other_disk:
+      return ErrorKind::otherDisk;
+    case no_space:
+      return ErrorKind::noSpace;
+    case password:
+      return ErrorKind::wrongPassword;
+    case absent:
+    case unsupported:
+    case too_large:
+    case timed_out:
+    case lost:
+    case unexplained:
+    case changed:
+    case other:
+      return ErrorKind::other;
+  }
+  std::unreachable();
+}
+
 /// An error of a file command: its kind, which begins the text, and a message. The message may have file
 /// names as raw bytes; converting it to Error makes them text for pages.
 struct SftpError {
@@ -18,12 +43,7 @@ struct SftpError {
   SftpError(Kind kind, std::string message, ErrorKind told = ErrorKind::other)
       : kind(kind), message(std::move(message)), told(told) {}
   SftpError(const FileFailure& failure)
-      : kind(Kind::io),
-        message(failure.reason),
-        told(failure.kind == FileFailure::Kind::refused    ? ErrorKind::noPermission
-             : failure.kind == FileFailure::Kind::no_space ? ErrorKind::noSpace
-             : failure.kind == FileFailure::Kind::password ? ErrorKind::wrongPassword
-                                                           : ErrorKind::other) {}
+      : kind(Kind::io), message(failure.reason), told(told_about(failure.kind)) {}
 };
 template <class T>
 using SftpResult = std::expected<T, SftpError>;

@@ -64,14 +64,31 @@ interface Failure {
   kind: ErrorKind
 }
 
-/** The most serious kind of failure comes first. All that aren't listed are like "other". */
-const seriousness: ErrorKind[] = ["noSpace", "other", "noPermission", "notAFile", "linkNotCopied"]
-const rankOf = ({ kind }: Failure) => seriousness.indexOf(seriousness.includes(kind) ? kind : "other")
+/** The kinds of failures, the most serious one first, with a reason where the back end's isn't for users. All that aren't
+ *  listed are like "other". */
+const seriousness: { kind: ErrorKind; reason?: Record<Direction, string> }[] = [
+  { kind: "noSpace" },
+  { kind: "other" },
+  { kind: "noPermission" },
+  { kind: "notAFile" },
+  {
+    kind: "linkNotCopied",
+    reason: {
+      upload: "Symbolic links can’t be uploaded",
+      download: "Links to folders and broken links aren’t downloaded",
+    },
+  },
+]
+const rankOf = (wanted: ErrorKind = "other"): number => {
+  const rank = seriousness.findIndex(({ kind }) => kind === wanted)
+  return rank < 0 ? rankOf() : rank
+}
 
 /** Returns the failure that the user should know of first. */
 export function worstOf({ failures }: Row): Failure | undefined {
   let worst: Failure | undefined
-  for (const failure of failures.values()) if (!worst || rankOf(failure) < rankOf(worst)) worst = failure
+  for (const failure of failures.values())
+    if (!worst || rankOf(failure.kind) < rankOf(worst.kind)) worst = failure
   return worst
 }
 
@@ -134,10 +151,7 @@ export function failureOf({
   const target = direction === "upload" ? remotePath : localPath
   // As after "Replace" for a whole folder.
   if (errorMessage.endsWith(`through a symbolic link: ${target}`)) return "It can’t replace a link"
-  if (errorKind !== "linkNotCopied") return withoutContext(errorMessage)
-  return direction === "upload"
-    ? "Symbolic links can’t be uploaded"
-    : "Links to folders and broken links aren’t downloaded"
+  return seriousness[rankOf(errorKind)]!.reason?.[direction] ?? withoutContext(errorMessage)
 }
 
 const withoutSlash = (path: string) => path.replace(/(.)\/+$/, "$1")
