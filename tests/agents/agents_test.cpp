@@ -972,11 +972,12 @@ TEST(Agents, EndNothingInATerminalAfterTheUserHasTyped) {
   json::object terminal{{"terminal_id", open_behind(page, "tab")}};
   auto interrupt = terminal;
   interrupt["key"] = "ctrl_c";
-  page.type("tab", "\x1b[?1;2c");  // a response of the screen
+  page.read_until("tab", "\x1b[?2004h");  // Ctrl+C would end a shell that is still starting
+  page.type("tab", "\x1b[I");             // sent by the screen, and ignored by the shell
   EXPECT_EQ(page.call("terminal_send", interrupt).text, "Sent. Read the output with terminal_read.");
 
-  page.type("tab", "cat\r");
-  page.read_until("tab", "cat\r\n");
+  page.type("tab", " cat\r");  // the space ends the sequence if Ctrl+C has interrupted it
+  page.read_until("tab", "cat\r\n\x1b[?2004l");
   auto asking = page.begin("terminal_send", interrupt);
   answer(page, question(page), "deny");
   EXPECT_EQ(asking.get().text, "The user denied this in vostel.");
