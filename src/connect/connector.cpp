@@ -191,6 +191,16 @@ bool Connector::is_current(const Connection& connection) const {
   return !now || now->is_reached_like(connection.server());
 }
 
+bool Connector::serves(const Connection& connection, const ConnectInput& input) {
+  auto& made_for = connection.input();
+  // Its sign-in must have followed the same teams' rules for security keys.
+  auto is_ruled = [&](auto& team) { return std::ranges::count(made_for.hardwareKeyTeamIds, team) > 0; };
+  return connection.ssh().is_open() && made_for.hostEntryId == input.hostEntryId &&
+         made_for.overrideIdentityId == input.overrideIdentityId &&
+         made_for.jumpOverrideIdentityIds == input.jumpOverrideIdentityIds &&
+         std::ranges::all_of(input.hardwareKeyTeamIds, is_ruled);
+}
+
 std::optional<bool> Connector::runs_several(const Connection& connection) const {
   auto shown = run_several_.find(connection.server().key);
   if (shown != run_several_.end()) return shown->second;

@@ -3306,7 +3306,7 @@ export interface TreeHost {
   label: HostLabelInput
 }
 
-/** The running forwards of a host. They share a connection that nothing else uses. */
+/** The running forwards of a host. They share a connection. */
 export interface TunnelRecord {
   hostId: string
   hostName: string

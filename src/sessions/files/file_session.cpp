@@ -256,16 +256,8 @@ std::shared_ptr<connect::Connection> FileSessions::shared_connection(
     const SftpOpenSessionInput& input) const {
   auto serves = [&](const auto& session) {
     auto connection = session->connection();
-    if (!connection || !connection->ssh().is_open() || connector_.runs_several(*connection) == false)
-      return false;
-    auto& made_for = connection->input();
-    // Its sign-in must have followed the same teams' rules for security keys.
-    auto& ruled = made_for.hardwareKeyTeamIds;
-    return made_for.hostEntryId == input.hostEntryId &&
-           made_for.overrideIdentityId == input.overrideIdentityId &&
-           made_for.jumpOverrideIdentityIds == input.jumpOverrideIdentityIds &&
-           std::ranges::all_of(input.hardwareKeyTeamIds,
-                               [&](auto& team) { return std::ranges::find(ruled, team) != ruled.end(); });
+    return connection && connector_.serves(*connection, input) &&
+           connector_.runs_several(*connection) != false;
   };
   auto leads_to_host = [&](const auto& terminal) {
     return serves(terminal) && connector_.is_current(*terminal->connection()) &&

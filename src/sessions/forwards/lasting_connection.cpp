@@ -80,7 +80,9 @@ Task<> LastingConnection::keep_connected() {
 Task<> LastingConnection::watch_network() {
   for (;;) {
     co_await states_.network.changed();
-    if (connection_)
+    // If a new connection needs a one-time code, it's better to hope for this one. A terminal may use it,
+    // too.
+    if (connection_ && !connection_->took_code())
       states_.scope.spawn(
           [](std::shared_ptr<Connection> connection, std::chrono::milliseconds silence) -> Task<> {
             co_await connection->ssh().probe(silence);

@@ -6,7 +6,7 @@
 
 namespace vostel::sessions {
 
-/// The port forwards of one host, over a connection of their own.
+/// The port forwards of one host, over one connection.
 class Tunnel final : public Session, public std::enable_shared_from_this<Tunnel> {
  public:
   /// `changed` is called whenever something has changed that pages show.

@@ -2,6 +2,7 @@
 
 #include "base/log.h"
 #include "connect/page_asker.h"
+#include "sessions/terminal/terminal.h"
 
 namespace vostel::sessions {
 namespace {
@@ -148,6 +149,11 @@ Task<Result<bool>> Tunnels::connect(Tunnel& tunnel, const TunnelStartInput& inpu
   auto turn = co_await tunnel.closed().run(tunnel.connecting.lock());
   if (!turn) co_return stopped();
   if (tunnel.connection.is_connected_as(input)) co_return false;
+  if (auto shared = find_shared(input)) {
+    tunnel.connection.set_input(input);
+    tunnel.connection.replace(std::move(shared));
+    co_return false;
+  }
   bool replaces = tunnel.connection.is_connected();
   if (!replaces) tunnel.connection.set_input(input);
 
@@ -169,6 +175,17 @@ Task<Result<bool>> Tunnels::connect(Tunnel& tunnel, const TunnelStartInput& inpu
   tunnel.connection.set_state(may_come_back ? TunnelState::reconnecting : TunnelState::lost,
                               error.user_text());
   co_return std::unexpected(Error(error));
+}
+
+std::shared_ptr<connect::Connection> Tunnels::find_shared(const connect::ConnectInput& input) const {
+  auto& connector = states_.connection.connector;
+  for (auto& terminal : states_.sessions.all<Terminal>()) {
+    auto connection = terminal->connection();
+    if (connection && connection->took_code() && connector.serves(*connection, input) &&
+        connector.is_current(*connection) && connector.runs_several(*connection) != false)
+      return connection;
+  }
+  return nullptr;
 }
 
 /// Runs for as long as the tunnel is open.

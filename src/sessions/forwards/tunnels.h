@@ -19,7 +19,7 @@ struct ForwardRecord {
 BOOST_DESCRIBE_STRUCT(ForwardRecord, (),
                       (id, name, localPort, targetHost, targetPort, sticksToSession, error))
 
-/// The running forwards of a host. They share a connection that nothing else uses.
+/// The running forwards of a host. They share a connection.
 struct TunnelRecord {
   std::string hostId, hostName;
   TunnelState state;
@@ -102,6 +102,8 @@ class Tunnels {
   /// Opens the ports that aren't open yet.
   Task<Result<Started>> start_forwards(const TunnelStartInput& input, Turn turn);
   Task<Result<bool>> connect(Tunnel& tunnel, const TunnelStartInput& input);
+  /// Returns a terminal's connection to the host if a new one would need another one-time code.
+  std::shared_ptr<connect::Connection> find_shared(const connect::ConnectInput& input) const;
   Task<> run(ReservedId reserved, std::shared_ptr<Tunnel> tunnel);
   Task<> stop_with(std::string session_id);
   /// Closes a tunnel and removes it from the list.

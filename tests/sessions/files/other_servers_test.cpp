@@ -1,5 +1,6 @@
 #include <gmock/gmock.h>
 
+#include "support/reserved_port.h"
 #include "support/terminal_page.h"
 
 /// File sessions on servers that nothing is known of, and that may run only one program on a connection.
@@ -115,6 +116,7 @@ INSTANTIATE_TEST_SUITE_P(AtASecondProgram, OtherServer,
 
 TEST_F(OtherServer, AsksForNoSecondCodeBesideATerminal) {
   test::TempFolder codes;
+  test::ReservedPort port;
   std::ofstream(codes / "123456") << "";
   test::Inetd other(command("runs it", (codes / "").string()));
   add_host("other", other.port(), {{"authType", "password"}});
@@ -132,7 +134,14 @@ TEST_F(OtherServer, AsksForNoSecondCodeBesideATerminal) {
   auto session = open({{"terminalSessionId", "s1"}});
   list(session);
   EXPECT_EQ(backend.call("sftp_archive_probe_capabilities", session).at("canExtractTar"), true);
+  json::object forward{
+      {"id", "a"}, {"localPort", uint16_t(port)}, {"targetHost", "localhost"}, {"targetPort", 1}};
+  json::object tunnel{{"hostEntryId", "other"}, {"sessionId", "s1"}, {"forwards", json::array{forward}}};
+  backend.call("tunnel_start", {{"input", tunnel}});
   EXPECT_EQ(other.connections(), 1);
+  backend.call("tunnel_stop_host", {{"hostEntryId", "other"}});
+  backend.wait(type("s1", "still here\n"));
+  EXPECT_EQ(read_until("s1", "here"), "still here");
 }
 
 }  // namespace
