@@ -34,12 +34,17 @@ export function SignIn({ pane, secret, steps, message, notice, connect, giveUp }
   const { what, whose, length, host, rejected, canSave } = secret
   const [typed, setTyped] = useAnswer<string | null>("typed", null)
   const [keep, setKeep] = useAnswer("keep", () => replacesSaved(secret))
+  const [mayBeEmpty, allowEmpty] = useAnswer("empty", false)
   const said = message ?? notice
 
   const signIn = async () => {
     if (what === "Code" && !typed) throw "Enter the code."
-    const empty = what === "Password" && !rejected ? "" : null // as on a new router
-    await giveSecret(secret, typed ?? empty, keep)
+    const isEmpty = what === "Password" && !rejected && typed === null
+    if (isEmpty && !mayBeEmpty) {
+      allowEmpty(true)
+      throw "Enter the password, or connect again if it’s empty."
+    }
+    await giveSecret(secret, isEmpty ? "" : typed, keep)
     await connect()
   }
   return (
