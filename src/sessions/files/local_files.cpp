@@ -66,7 +66,8 @@ using Calls = std::shared_ptr<std::atomic<uint64_t>>;
 
 class LocalSource final : public Source {
  public:
-  LocalSource(Descriptor file, Calls calls) : file_(std::move(file)), calls_(std::move(calls)) {}
+  LocalSource(Descriptor file, const struct stat& status, Calls calls)
+      : file_(std::move(file)), first_(attributes_of(status)), calls_(std::move(calls)) {}
 
   Task<FileResult<size_t>> read(std::span<uint8_t> into) override {
     ++*calls_;
@@ -77,8 +78,14 @@ class LocalSource final : public Source {
     co_return size_t(count);
   }
 
+  Task<bool> has_changed() override {
+    struct stat status;
+    co_return ::fstat(file_, &status) == 0 && changed(first_, attributes_of(status));
+  }
+
  private:
   Descriptor file_;
+  Attributes first_;
   Calls calls_;
 };
 
@@ -281,7 +288,7 @@ Task<FileResult<std::unique_ptr<Source>>> LocalFiles::read(std::string path, std
   struct stat status;
   if (file < 0 || ::fstat(file, &status) != 0) co_return failed();
   if (!S_ISREG(status.st_mode)) co_return other_failure(not_a_file);
-  co_return std::make_unique<LocalSource>(std::move(file), calls_);
+  co_return std::make_unique<LocalSource>(std::move(file), status, calls_);
 }
 
 FileResult<std::unique_ptr<Sink>> LocalFiles::open_sink(const std::string& path, int flags, unsigned mode) {

@@ -58,13 +58,22 @@ Task<FileResult<T>> explained(std::shared_ptr<wire::sftp::Client> client, std::s
 
 class RemoteSource final : public Source {
  public:
-  explicit RemoteSource(wire::sftp::FileReader file) : file_(std::move(file)) {}
+  RemoteSource(wire::sftp::FileReader file, bool is_watched)
+      : file_(std::move(file)), is_watched_(is_watched) {
+    if (is_watched) file_.watch();
+  }
   Task<FileResult<size_t>> read(std::span<uint8_t> into) override {
     co_return told(co_await file_.read(into));
+  }
+  Task<bool> has_changed() override {
+    if (!is_watched_) co_return false;
+    auto seen = co_await file_.seen();
+    co_return seen&& changed(seen->first, seen->last);
   }
 
  private:
   wire::sftp::FileReader file_;
+  bool is_watched_;
 };
 
 class RemoteSink final : public Sink {
@@ -225,7 +234,7 @@ Task<FileResult<void>> RemoteFiles::replace(std::string from, std::string to) {
 
 Task<FileResult<std::unique_ptr<Source>>> RemoteFiles::read(std::string path, std::optional<uint64_t> size) {
   auto file = CO_TRY(told(co_await client_->open_reader(std::move(path), size)));
-  co_return std::make_unique<RemoteSource>(std::move(file));
+  co_return std::make_unique<RemoteSource>(std::move(file), size > small_file);
 }
 
 Task<FileResult<std::unique_ptr<Sink>>> RemoteFiles::create(std::string path, Attributes attributes,

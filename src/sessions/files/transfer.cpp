@@ -25,45 +25,26 @@ std::optional<int64_t> modified(const Attributes& attributes) {
 }
 
 /// A file that is read as a whole. Waits while the transfer is paused. Fails at the end if the file has
-/// changed since `before`: the copy would have parts of two versions. A file that has grown, like a log,
-/// counts as complete.
+/// changed meanwhile, unless it `may_change`.
 class WholeSource final : public Source {
  public:
-  WholeSource(std::unique_ptr<Source> source, std::shared_ptr<Files> files, std::string path,
-              Attributes before, std::shared_ptr<Progress> progress)
-      : source_(std::move(source)),
-        files_(std::move(files)),
-        path_(std::move(path)),
-        before_(before),
-        progress_(std::move(progress)) {}
+  WholeSource(std::unique_ptr<Source> source, bool may_change, std::shared_ptr<Progress> progress)
+      : source_(std::move(source)), may_change_(may_change), progress_(std::move(progress)) {}
 
   Task<FileResult<size_t>> read(std::span<uint8_t> into) override {
     // A file that is being overwritten in place would stay damaged for as long.
     for (; progress_->is_paused && !progress_->is_in_place; ++progress_->signs_of_life)
       co_await rt::sleep_for(while_paused);
     size_t count = CO_TRY(co_await source_->read(into));
-    read_ += count;
-    // Small files hardly change in so short a time, and asking a distant host about each takes long.
-    if (count == 0 && read_ > small_file && co_await has_changed())
+    if (count == 0 && !may_change_ && co_await source_->has_changed())
       co_return std::unexpected(
           FileFailure{FileFailure::Kind::changed, "The file changed while it was being copied"});
     co_return count;
   }
 
  private:
-  Task<bool> has_changed() {
-    auto now = co_await files_->stat(path_);
-    uint64_t size = before_.size.value_or(0);
-    if (!now || !now->size || size == 0) co_return false;  // those that the system generates have no size
-    auto then = modified(before_), last = modified(*now);
-    co_return *now->size < std::min(read_, size) || (*now->size <= size && then && last && then != last);
-  }
-
   std::unique_ptr<Source> source_;
-  std::shared_ptr<Files> files_;
-  std::string path_;
-  Attributes before_;
-  uint64_t read_ = 0;
+  bool may_change_;
   std::shared_ptr<Progress> progress_;
 };
 
@@ -229,8 +210,7 @@ Task<Result<crypto::Digest, PutError>> copy_to(const Transfer& transfer, const T
   auto source = transfer.source_attributes.value_or(Attributes());
   auto open = [&, progress]() -> Task<FileResult<std::unique_ptr<Source>>> {
     auto file = CO_TRY(co_await transfer.from->read(transfer.source, source.size));
-    co_return std::make_unique<WholeSource>(std::move(file), transfer.from, transfer.source,
-                                            may_change ? Attributes() : source, progress);
+    co_return std::make_unique<WholeSource>(std::move(file), may_change, progress);
   };
   bool is_small = source.size && *source.size <= small_file;
   co_return co_await put_file(transfer.to,

@@ -31,9 +31,6 @@ struct InTheWay {
 struct Stalled {};  ///< the host stopped responding
 using TransferOutcome = std::variant<Copied, Skipped, InTheWay, Stalled, SftpError>;
 
-/// Files up to this size share a slot of the queue. A larger one has a slot to itself.
-inline constexpr uint64_t small_file = 2 * 1024 * 1024;
-
 /// Checks the target for an existing file, applies the conflict policy and copies. Runs on a file_strand().
 Task<TransferOutcome> run_transfer(Transfer transfer, std::shared_ptr<Progress> progress);
 

@@ -18,6 +18,10 @@ FileReader::FileReader(std::shared_ptr<Handle> handle, std::optional<uint64_t> s
 
 void FileReader::seek(uint64_t offset) { ahead_ = std::make_shared<ReadAhead>(handle_, offset); }
 
+void FileReader::watch() { ahead_->watch(); }
+
+Task<Result<FileReader::Seen, Failure>> FileReader::seen() { return ReadAhead::seen(ahead_); }
+
 Task<Result<size_t, Failure>> FileReader::read(std::span<uint8_t> into) {
   return ReadAhead::read(ahead_, into);
 }

@@ -35,6 +35,16 @@ class FileReader : public File {
   /// Waits for bytes and returns their number; 0 at the end of the file.
   Task<Result<size_t, Failure>> read(std::span<uint8_t> into);
 
+  /// A file's attributes before the first read, and after the last.
+  struct Seen {
+    Attributes first, last;
+  };
+  /// Lets the server report them together with the first and the last bytes, which takes no further time.
+  /// Call it before the first read.
+  void watch();
+  /// Call this at the end of a file that is being watched.
+  Task<Result<Seen, Failure>> seen();
+
   /// The next read begins this many bytes from the start.
   void seek(uint64_t offset);
 

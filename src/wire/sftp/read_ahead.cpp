@@ -13,7 +13,7 @@ ReadAhead::ReadAhead(std::shared_ptr<Handle> handle, uint64_t offset, std::optio
       asked_(offset),
       pace_(handle_->session()->offer().longest_read),
       size_(size.value_or(unknown)),
-      knows_size_(size.has_value()) {}
+      has_looked_(size.has_value()) {}
 
 Task<Result<size_t, Failure>> ReadAhead::read(std::shared_ptr<ReadAhead> self, std::span<uint8_t> into) {
   size_t done = 0;
@@ -54,7 +54,7 @@ void ReadAhead::post_ask_ahead() {
 }
 
 void ReadAhead::ask_ahead() {
-  if (!std::exchange(knows_size_, true)) ask_size();
+  if (!std::exchange(has_looked_, true)) look();
   std::unique_lock lock(guard_);
   auto [position, stop] = std::pair(position_, stop_.offset);
   lock.unlock();
@@ -66,19 +66,42 @@ void ReadAhead::ask_ahead() {
     ask(asked_, piece);
     asked_ += piece;
   }
+  if (seen_ && asked_ > size_) look_again();
 }
 
 /// Sent before the first reads. With the size known, no reads past the end of a short file are needed.
-void ReadAhead::ask_size() {
+void ReadAhead::look() {
   auto answered = [weak = weak_from_this()](Result<Packet, Failure> answer) {
     auto self = weak.lock();
     if (!self) return;
     // The size of devices, and of files that the kernel generates (/proc), is meaningless.
     auto attributes = answer ? read_attributes(*answer) : std::unexpected(answer.error());
     if (attributes && attributes->is_regular() && attributes->size > 0) self->size_ = *attributes->size;
+    if (attributes) self->first_ = *attributes;
     self->ask_ahead();
   };
   handle_->session()->send({packet(Type::fstat, handle_->name()), std::move(answered)});
+}
+
+/// Sent right after the last reads, so that nobody has to wait for it.
+void ReadAhead::look_again() {
+  if (std::exchange(has_looked_again_, true)) return;
+  auto answered = [weak = weak_from_this()](Result<Packet, Failure> answer) {
+    auto self = weak.lock();
+    if (!self) return;
+    auto last = answer ? read_attributes(*answer) : std::unexpected(answer.error());
+    if (last && self->first_)
+      self->seen_->give(FileReader::Seen{*self->first_, *last});
+    else
+      self->seen_->give(std::unexpected(last ? Failure{Failure::Kind::unexpected} : last.error()));
+  };
+  handle_->session()->send(
+      {.packet = packet(Type::fstat, handle_->name()), .answered = std::move(answered), .is_in_turn = true});
+}
+
+Task<Result<FileReader::Seen, Failure>> ReadAhead::seen(std::shared_ptr<ReadAhead> self) {
+  rt::asio::dispatch(self->handle_->session()->strand(), [self] { self->look_again(); });
+  co_return co_await Seen::wait(self->seen_);
 }
 
 void ReadAhead::ask(uint64_t offset, uint32_t length) {

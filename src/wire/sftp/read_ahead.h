@@ -2,6 +2,7 @@
 
 #include <map>
 
+#include "wire/sftp/file.h"
 #include "wire/sftp/pace.h"
 #include "wire/sftp/session.h"
 
@@ -14,9 +15,16 @@ class ReadAhead : public std::enable_shared_from_this<ReadAhead> {
   /// Asks the server for the file's size unless `size` is set.
   ReadAhead(std::shared_ptr<Handle> handle, uint64_t offset, std::optional<uint64_t> size = {});
 
+  /// See FileReader.
+  void watch() {
+    seen_ = std::make_shared<Seen>();
+    has_looked_ = false;
+  }
   static Task<Result<size_t, Failure>> read(std::shared_ptr<ReadAhead> self, std::span<uint8_t> into);
+  static Task<Result<FileReader::Seen, Failure>> seen(std::shared_ptr<ReadAhead> self);
 
  private:
+  using Seen = Reply<Result<FileReader::Seen, Failure>>;
   static constexpr uint64_t unknown = UINT64_MAX;
 
   // For the reader's task.
@@ -26,7 +34,8 @@ class ReadAhead : public std::enable_shared_from_this<ReadAhead> {
   // On the strand.
   void ask_ahead();
   void ask(uint64_t offset, uint32_t length);
-  void ask_size();
+  void look();
+  void look_again();
   void answered(uint64_t offset, uint32_t length, Result<Slice, Failure> data);
 
   std::shared_ptr<Handle> handle_;
@@ -45,7 +54,10 @@ class ReadAhead : public std::enable_shared_from_this<ReadAhead> {
   uint64_t asked_;  ///< the file has been requested up to here
   Pace pace_;
   uint64_t size_;
-  bool knows_size_;  ///< or has requested it
+  bool has_looked_;  ///< or needn't, since the size is known
+  bool has_looked_again_ = false;
+  std::optional<Attributes> first_;
+  std::shared_ptr<Seen> seen_;  ///< set if the file is being watched
 };
 
 }  // namespace vostel::wire::sftp

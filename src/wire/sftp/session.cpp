@@ -64,7 +64,7 @@ Task<> Session::ended(std::shared_ptr<Session> self) {
 
 void Session::send(Request request) {
   if (ended_) return refuse(request, *ended_);
-  if (load_ && load_of(request) > 0) {
+  if (load_of(request) > 0 ? load_.has_value() : request.is_in_turn && !held_.empty()) {
     held_.push_back(std::move(request));
     return send_held();
   }

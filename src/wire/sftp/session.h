@@ -58,6 +58,7 @@ struct Request {
   uint32_t content = 0;                   ///< the number of a file's bytes that it requests
   std::shared_ptr<ListingGuard> listing;  ///< for the pages of a directory
   bool is_sync = false;                   ///< may take as long as a disk needs
+  bool is_in_turn = false;                ///< must not overtake requests that move file contents
   bool has_bad_path = false;              ///< so it fails without being sent
 };
 

@@ -98,39 +98,6 @@ Task<bool> reads_back_while_it_writes(std::shared_ptr<wire::sftp::Client> client
   co_return co_await early.finish(progress) == crypto::sha256(as_bytes(text));
 }
 
-TEST_F(TransferTest, GoesOnWhereItWasPaused) {
-  fs::create_directory(there("folder"));
-  write_text(here("dump"), std::string(64 << 20, 'x'));
-  auto id = upload("dump", "folder/dump");
-  while (job(id).transferredBytes == 0) context.run_one();
-  must(queue.pause(id));
-  auto begun = names_in(there("folder"));
-  EXPECT_EQ(begun.size(), 1);
-  context.run_for(300ms);
-  auto copied = job(id).transferredBytes;
-  context.run_for(300ms);
-  EXPECT_EQ(job(id).transferredBytes, copied) << "it still copies";
-  EXPECT_EQ(job(id).status, JobStatus::paused);
-  must(queue.resume(id));
-  while (job(id).transferredBytes == copied) context.run_one();
-  EXPECT_GT(job(id).transferredBytes, copied) << "it has begun anew";
-  EXPECT_EQ(finished(id).status, JobStatus::completed);
-  EXPECT_EQ(read_text(here("dump")), read_text(there("folder/dump")));
-}
-
-TEST_F(TransferTest, BeginsAnewIfTheFileChangedWhileItWasPaused) {
-  write_text(here("dump"), std::string(64 << 20, 'x'));
-  auto id = upload("dump", "dump");
-  while (job(id).transferredBytes == 0) context.run_one();
-  must(queue.pause(id));
-  context.run_for(300ms);
-  write_text(here("dump"), std::string(64 << 20, 'y'));
-  fs::last_write_time(here("dump"), fs::file_time_type::clock::now() - 1h);
-  must(queue.resume(id));
-  EXPECT_EQ(finished(id).status, JobStatus::completed);
-  EXPECT_EQ(read_text(here("dump")), read_text(there("dump")));
-}
-
 TEST_F(TransferTest, ReadsBackAnUploadWhileItIsBeingSent) {
   auto stream = std::make_unique<test::ProcessStream>(openssh.command);
   auto client = run(wire::sftp::Client::start(std::move(stream))).value();
@@ -555,6 +522,7 @@ class Interrupted final : public LocalFiles {
       if (std::exchange(has_begun, true)) co_await event(path);
       co_return co_await file->read(into);
     }
+    Task<bool> has_changed() override { return file->has_changed(); }
     std::unique_ptr<Source> file;
     std::string path;
     Event event;
@@ -582,8 +550,44 @@ class InterruptedUpload : public TransferTest {
     is_halfway = true;
     while (stops) co_await rt::sleep_for(1ms);
   }
+  /// Begins an upload and pauses it halfway.
+  std::string pause_halfway() {
+    auto id = begin([&](auto&) { return stop(); });
+    wait_until_halfway();
+    must(queue.pause(id));
+    stops = false;
+    return id;
+  }
   std::atomic<bool> stops = true, is_halfway = false;
 };
+
+TEST_F(InterruptedUpload, GoesOnWhereItWasPaused) {
+  auto id = pause_halfway();
+  auto begun = names_in(there());
+  EXPECT_EQ(begun.size(), 2);
+  context.run_for(300ms);
+  auto copied = job(id).transferredBytes;
+  context.run_for(300ms);
+  EXPECT_EQ(job(id).transferredBytes, copied) << "it still copies";
+  EXPECT_EQ(job(id).status, paused);
+  EXPECT_EQ(names_in(there()), begun);
+  stops = true;
+  must(queue.resume(id));
+  wait_until_halfway();
+  EXPECT_EQ(names_in(there()), begun) << "it has begun anew";
+  stops = false;
+  EXPECT_EQ(finished(id).status, completed);
+  EXPECT_TRUE(read_text(there("file")) == read_text(here("file")));
+}
+
+TEST_F(InterruptedUpload, BeginsAnewIfTheFileChangedWhileItWasPaused) {
+  auto id = pause_halfway();
+  write_text(here("file"), std::string(3'000'000, 'y'));
+  fs::last_write_time(here("file"), fs::file_time_type::clock::now() - 1h);
+  must(queue.resume(id));
+  EXPECT_EQ(finished(id).status, completed);
+  EXPECT_TRUE(read_text(there("file")) == read_text(here("file")));
+}
 
 /// The user may sign out during an upload, which closes the connections.
 TEST_F(InterruptedUpload, IsRemovedWhenTheQueueCloses) {

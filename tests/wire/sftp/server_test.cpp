@@ -254,6 +254,25 @@ TEST_P(SharedClient, ServesTasksOnSeveralThreads) {
     });
 }
 
+TEST_P(SharedClient, NoticesThatAFileChangesWhileItIsRead) {
+  rt::run([](Options options) -> Task<> {
+    Server server;
+    auto client = co_await server.connect({}, options);
+    constexpr size_t size = 3 * FileWriter::most_unanswered;
+    for (bool changes : {false, true}) {
+      EXPECT_TRUE(co_await put(client, "file", Bytes(size), size));
+      auto file = (co_await client->open_reader("file", size)).value();
+      file.watch();
+      Bytes piece(100'000);
+      EXPECT_TRUE(co_await file.read(piece));
+      if (changes) fs::last_write_time(server.folder / "file", fs::file_time_type::clock::now() - 1h);
+      while ((co_await file.read(piece)).value() > 0) continue;
+      auto seen = (co_await file.seen()).value();
+      EXPECT_EQ(seen.first.times->modified != seen.last.times->modified, changes);
+    }
+  }({.light_load = GetParam()}));
+}
+
 TEST_P(SharedClient, ClosesFilesOfCancelledCalls) {
   rt::run([](Options options) -> Task<> {
     Server server;
