@@ -135,13 +135,16 @@ Task<SftpResult<std::set<std::string>>> create_folders(const FolderToCopy& to_co
 
 /// Whether a folder's disk takes names that differ only in case for the same.
 Task<SftpResult<bool>> ignores_case(Files& files, std::string folder) {
-  // If the connection or the folder is lost now, the whole copy fails, and a retry removes the probe.
+  // It always has the same name, so that a retry removes it if the connection is lost now.
   auto probe = child_path(folder, ".CASE.vostel");
-  auto made = co_await files.make_folder(probe, {});
-  bool ignores = (co_await files.lstat(child_path(folder, ".case.vostel"))).has_value();
-  auto removed = co_await files.remove_folder(probe);
-  if (removed || (!made && made.error().is_refusal())) co_return ignores;
-  co_return std::unexpected((made ? removed : made).error());
+  for (int attempts = 3;; --attempts) {
+    auto made = co_await files.make_folder(probe, {});
+    bool ignores = (co_await files.lstat(child_path(folder, ".case.vostel"))).has_value();
+    auto removed = co_await files.remove_folder(probe);
+    if (removed || (!made && made.error().is_refusal())) co_return ignores;
+    // Another copy into the same folder may have removed it. Otherwise, the connection or the folder is lost.
+    if (attempts == 0) co_return std::unexpected((made ? removed : made).error());
+  }
 }
 
 /// Gives files whose names differ only in case different ones, if the target's disk requires it. Otherwise,

@@ -228,7 +228,9 @@ Task<Result<crypto::Digest, PutError>> copy_to(const Transfer& transfer, const T
 Task<bool> clear_the_way(const Transfer& transfer, const PutError& error, Progress& progress) {
   using Kind = FileFailure::Kind;
   auto kind = error.cause.kind;
-  if (kind == Kind::absent && (error.step == Step::create || error.step == Step::place)) {
+  bool was_writing =
+      error.step == Step::create || error.step == Step::move_aside || error.step == Step::place;
+  if (kind == Kind::absent && was_writing) {  // the folder was deleted, or another copy has the same target
     co_await restore_folder(*transfer.from, transfer.source, *transfer.to, transfer.target);
     co_return true;
   }

@@ -52,6 +52,7 @@ Task<bool> make_room(Files& files, std::string path, Progress& progress,
   auto found = co_await unfinished_files(files, path);
   auto changed = co_await files.stat(folder);  // just now, when the failed copy was removed
   if (found.empty() || !changed || !changed->times) co_return false;
+  progress.copied = 0;  // of the next attempt
   auto modified = [](const Entry& entry) { return entry.attributes.times->modified; };
   uint32_t newest = std::ranges::max(found, {}, modified).attributes.times->modified;
   std::chrono::seconds age(changed->times->modified - std::min(newest, changed->times->modified));
