@@ -352,7 +352,6 @@ export class Screen {
         drawNow(this.terminal)
       }
       this.echo.printed(bytes.length)
-      this.line.print()
       done()
     })
   }

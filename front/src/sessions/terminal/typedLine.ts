@@ -1,65 +1,52 @@
 import type { Terminal } from "@xterm/xterm"
 
 /** Knows whether a terminal holds half a line that was typed there, by what its screen shows. Keys alone don't tell:
- *  pagers and menus take a letter without Enter. */
+ *  pagers and menus take a letter without Enter. In case of doubt there is none, as a terminal that holds one may be left
+ *  out while the user types in all panes. */
 export class TypedLine {
   /** The last text that was typed here. Terminals that received the same last text hold the same line. */
   last = {}
-  /** What has been typed since the line was begun; only its beginning matters. */
-  private typed = ""
-  private isEchoed = true
-  /** The text at the cursor when the line was begun. */
+  /** The first key since the line was begun. */
+  private first = ""
+  /** The text before the cursor then. */
   private prompt = ""
-  private readonly prompts = new Set<string>()
 
   constructor(private readonly terminal: Terminal) {}
 
   type(text: string) {
     if (!this.isHalf()) {
-      this.typed = ""
-      this.prompt = this.atCursor()
-      if (!this.isFullScreen()) this.prompts.add(this.prompt.trimEnd())
+      this.first = text
+      this.prompt = this.beforeCursor()
     }
-    this.typed = /[\r\x03]$/.test(text) ? "" : (this.typed + text).replace(/^ +/, "").slice(0, 2)
-    this.isEchoed = text < " " || text === "\x7f"
-  }
-
-  print() {
-    this.isEchoed = true
+    if (/[\r\x03]$/.test(text) || this.isFullScreen()) this.first = ""
   }
 
   /** Forgets the line, as a new session doesn't have it. */
   reset() {
     this.last = {}
-    this.typed = ""
+    this.first = ""
   }
 
   isHalf() {
-    if (!this.typed) return false
-    const text = this.atCursor().trimEnd()
-    const prompt = this.prompt.trimEnd()
-    const isBehindPrompt = text !== prompt && text.startsWith(prompt)
-    // tmux has shells, too. Editors rarely have two spaces behind such a sign.
-    if (this.isFullScreen()) return isBehindPrompt && /[$#%>❯] {2}$/.test(this.prompt)
-    if (!this.isEchoed) return true // a password, or the host is slow
-    if (text === prompt || (text && this.prompts.has(text))) return false
-    // A program that waited for any key has gone on, or Escape has changed the prompt.
-    const wasKey = this.typed.length === 1 && this.typed >= "\x1b"
-    return isBehindPrompt || !wasKey
+    if (!this.first || this.isFullScreen()) return false
+    // The character at the cursor counts, too: the cursor may be at the beginning of the line.
+    const line = this.beforeCursor(1)
+    if (!line.startsWith(this.prompt)) return false // a program has taken the key and printed something else
+    const typed = line.slice(this.prompt.length).trim()
+    return this.prompt.trim() ? !!typed : !!typed && typed.startsWith(this.first.trim()[0] ?? "\0")
   }
 
   private isFullScreen() {
     return this.terminal.buffer.active.type === "alternate"
   }
 
-  /** Returns the line up to the cursor, as far as it's on the screen, and the character at it. What follows may be a
-   *  suggestion or a right prompt. Numbers are all the same, since prompts show times and count commands. */
-  private atCursor() {
+  /** Returns the line as far as it's on the screen. */
+  private beforeCursor(more = 0) {
     const { active } = this.terminal.buffer
     let row = active.baseY + active.cursorY
-    let text = active.getLine(row)!.translateToString(false, 0, active.cursorX + 1)
+    let text = active.getLine(row)!.translateToString(false, 0, active.cursorX + more)
     while (row > active.baseY && active.getLine(row)!.isWrapped)
       text = active.getLine(--row)!.translateToString() + text
-    return text.replace(/\d+/g, "0")
+    return text
   }
 }
