@@ -33,7 +33,7 @@ class Abandonable {
  public:
   explicit Abandonable(const Executor& home) : home_(home) {}
 
-  /// Wraps the task. Call this once, before abandon().
+  /// Wraps the task. Call this before abandon(), and again only once the task has ended.
   template <class T>
   Task<T> track(Task<T> task) {
     auto running = std::make_shared<Running>();

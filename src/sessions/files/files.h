@@ -120,6 +120,9 @@ class Files {
   virtual Task<FileResult<void>> rename(std::string from, std::string to) = 0;
   /// Atomically replaces the file at `to` by `from`.
   virtual Task<FileResult<void>> replace(std::string from, std::string to) = 0;
+  /// Returns once the disk has these files, which were just written, under their names. For this computer's:
+  /// over SFTP, only open files can be flushed.
+  virtual Task<FileResult<void>> flush(std::vector<std::string> /*paths*/) { co_return FileResult<void>(); }
 
   /// `size` is the expected size, and may be wrong.
   virtual Task<FileResult<std::unique_ptr<Source>>> read(std::string path, std::optional<uint64_t> size) = 0;

@@ -8,6 +8,7 @@
 
 #include <boost/asio/strand.hpp>
 #include <cstring>
+#include <set>
 #include <unordered_map>
 
 #include "rt/file_threads.h"
@@ -31,6 +32,12 @@ std::unexpected<FileFailure> failed(int error = errno) {
 FileResult<void> done(int result) {
   if (result != 0) return failed();
   return {};
+}
+
+/// The same for a call that flushes something, which not every file system supports.
+FileResult<void> flushed(int result) {
+  bool is_unsupported = errno == EINVAL || errno == ENOSYS || errno == EOPNOTSUPP;
+  return result != 0 && is_unsupported ? FileResult<void>() : done(result);
 }
 
 uint32_t seconds(const timespec& time) { return uint32_t(std::clamp<int64_t>(time.tv_sec, 0, UINT32_MAX)); }
@@ -100,7 +107,9 @@ class LocalSink final : public Sink {
       if (written < 0 && errno == EINTR) continue;
       if (written < 0) co_return failed();
       bytes = bytes.subspan(size_t(written));
+      waiting_ += size_t(written);
     }
+    if (waiting_ >= most_waiting) begin_to_store();
     co_return FileResult<void>();
   }
 
@@ -117,15 +126,28 @@ class LocalSink final : public Sink {
     ++*calls_;
     off_t end = ::lseek(file_, 0, SEEK_CUR);
     if (::lseek(file_, 0, SEEK_END) > end) CO_TRY(done(::ftruncate(file_, end)));
-    co_return done(::fdatasync(file_));
+    co_return flushed(::fdatasync(file_));
   }
 
   /// No check is needed: the system reports every byte that it couldn't write.
   Task<FileResult<bool>> holds(crypto::Digest, Progress&) override { co_return true; }
 
-  Task<FileResult<void>> close() override { co_return done(file_.close()); }
+  Task<FileResult<void>> close() override {
+    begin_to_store();
+    co_return done(file_.close());
+  }
 
  private:
+  /// Lets the system write to the disk what it would hold back for up to half a minute. A slow disk then has
+  /// little left to do at the end, and a power cut hardly ever leaves an empty file.
+  void begin_to_store() {
+    ++*calls_;
+    ::sync_file_range(file_, 0, 0, SYNC_FILE_RANGE_WRITE);
+    waiting_ = 0;
+  }
+
+  static constexpr size_t most_waiting = 8 * 1024 * 1024;
+  size_t waiting_ = 0;
   Descriptor file_;
   Calls calls_;
 };
@@ -279,6 +301,27 @@ Task<FileResult<void>> LocalFiles::replace(std::string from, std::string to) {
   auto old_entry = CO_TRY(place(from)), new_entry = CO_TRY(place(to));
   co_return done(
       ::renameat(old_entry.folder(), old_entry.name.c_str(), new_entry.folder(), new_entry.name.c_str()));
+}
+
+Task<FileResult<void>> LocalFiles::flush(std::vector<std::string> paths) {
+  bool is_alone = paths.size() == 1;  // then it needn't wait for all that other programs write to the disk
+  if (is_alone) {
+    ++*calls_;
+    Descriptor file(::open(paths[0].c_str(), O_RDONLY | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC));
+    if (file >= 0) CO_TRY(flushed(::fdatasync(file)));
+  }
+  std::set<std::string> folders;
+  std::set<dev_t> disks;
+  for (auto& path : paths) {
+    auto [folder, is_new] = folders.insert(path.substr(0, name_begins(path)));
+    if (!is_new) continue;
+    ++*calls_;
+    Descriptor opened(::open(folder->c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
+    struct stat status;
+    if (opened < 0 || ::fstat(opened, &status) != 0) continue;  // moved or deleted meanwhile
+    if (disks.insert(status.st_dev).second) CO_TRY(flushed(is_alone ? ::fsync(opened) : ::syncfs(opened)));
+  }
+  co_return FileResult<void>();
 }
 
 Task<FileResult<std::unique_ptr<Source>>> LocalFiles::read(std::string path, std::optional<uint64_t>) {

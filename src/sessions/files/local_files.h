@@ -25,6 +25,7 @@ class LocalFiles : public Files {
   void discard(const std::string& path) override;
   Task<FileResult<void>> rename(std::string from, std::string to) override;
   Task<FileResult<void>> replace(std::string from, std::string to) override;
+  Task<FileResult<void>> flush(std::vector<std::string> paths) override;
   Task<FileResult<std::unique_ptr<Source>>> read(std::string path, std::optional<uint64_t> size) override;
   Task<FileResult<std::unique_ptr<Sink>>> create(std::string path, Attributes attributes,
                                                  std::optional<uint64_t> size) override;

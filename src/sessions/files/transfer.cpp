@@ -212,7 +212,9 @@ Task<Result<crypto::Digest, PutError>> copy_to(const Transfer& transfer, const T
     auto file = CO_TRY(co_await transfer.from->read(transfer.source, source.size));
     co_return std::make_unique<WholeSource>(std::move(file), may_change, progress);
   };
-  bool is_small = source.size && *source.size <= small_file;
+  bool is_large = source.size.value_or(UINT64_MAX) > small_file;
+  // This computer's disk is only waited for once the file has its name: see TransferQueue.
+  bool waits = transfer.direction == TransferDirection::upload && (transfer.is_alone || is_large);
   co_return co_await put_file(transfer.to,
                               {.content = open,
                                .size = source.size,
@@ -220,7 +222,7 @@ Task<Result<crypto::Digest, PutError>> copy_to(const Transfer& transfer, const T
                                .sibling = transfer.sibling,
                                .replaces = target.replaces,
                                .permissions = permissions_for_copy(source),
-                               .wait_for_disk = transfer.direction == TransferDirection::upload && !is_small},
+                               .wait_for_disk = waits},
                               std::move(progress));
 }
 

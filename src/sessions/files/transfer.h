@@ -17,6 +17,7 @@ struct Transfer {
   bool target_is_new = false;               ///< its folder was just created, so no file can be in the way
   std::vector<std::string> leftovers = {};  ///< temporary files that earlier runs may have left
   std::string sibling = {};                 ///< see NewFile
+  bool is_alone = false;                    ///< no other file will wait for the disk after this one
 };
 
 /// The outcomes of a run that wasn't cancelled.

@@ -481,8 +481,58 @@ Task<> TransferQueue::carry_out(SharedJob job, std::shared_ptr<Run> run) {
   remote.reset();
 
   leave_slot(*run);
+  auto& record = *job->record;
+  bool downloads = record.direction == TransferDirection::download;
+  auto* copied = *outcome && job->run == run ? std::get_if<Copied>(&**outcome) : nullptr;
+  if (copied) (downloads ? record.localPath : record.remotePath).bytes = copied->target;
+  if (copied && downloads && !job->file.is_folder) unflushed_.push_back(job);
+  if (!*outcome && job->run == run) ended(job, std::nullopt);  // who cancels needn't wait for the disk
+  if (downloads && !unflushed_.empty() && is_last(*job)) co_await flush_downloads(*run);
   if (job->run == run) ended(job, std::move(*outcome));
   start_jobs();
+}
+
+/// Whether no other file is being transferred in this direction, or will be.
+bool TransferQueue::is_last(const Job& job) const {
+  auto direction = job.record->direction;
+  return std::ranges::none_of(running_,
+                              [&](auto& other) {
+                                return other.get() != &job && other->run->slot &&
+                                       other->record->direction == direction;
+                              }) &&
+         std::ranges::none_of(sessions_, [&](auto& session) {
+           return std::ranges::any_of(session.second.queued, [&](auto& queued) {
+             return queued.second->record->direction == direction;
+           });
+         });
+}
+
+/// Waits until the disks have the latest downloads. Those that a disk can't store have failed after all.
+Task<> TransferQueue::flush_downloads(Run& run) {
+  std::map<std::shared_ptr<Files>, std::vector<SharedJob>> written;
+  for (auto& job : std::exchange(unflushed_, {}))
+    written[job->file.local ? job->file.local : local_].push_back(job);
+  run.progress->is_silent = true;
+  start_jobs();  // uploads needn't wait
+  for (auto& [files, jobs] : written) {
+    std::vector<std::string> paths;
+    for (auto& job : jobs) paths.push_back(job->record->localPath.bytes);
+    auto flush = run.work.track(files->flush(std::move(paths)));
+    if (run.cancel.cancelled()) run.work.abandon();
+    auto flushed = co_await rt::on(file_strand(), std::move(flush));
+    if (flushed) continue;
+    SftpError error(flushed.error());
+    log.error("[SFTP] execute_job_download: Failed to flush: {}", error.message);
+    for (auto& job : jobs) {
+      if (job->run)
+        ended(job, error);
+      else if (jobs_.contains(job->record->jobId))
+        set_status(job, JobStatus::failed, Error(error));
+      // The system may still show the whole file, so a retry must write it again.
+      job->record->conflictPolicy = ConflictPolicy::overwrite;
+      job->may_be_there = false;
+    }
+  }
 }
 
 /// Retries a folder that couldn't be read: queues its files as a batch of their own.
@@ -525,7 +575,8 @@ Transfer TransferQueue::next_run(Job& job, const std::shared_ptr<Files>& remote)
           .source_attributes = is_first ? job.file.source : std::nullopt,
           .target_is_new = is_first && job.file.target_is_new,
           .leftovers = std::move(leftovers),
-          .sibling = job.siblings.back()};
+          .sibling = job.siblings.back(),
+          .is_alone = is_last(job)};
 }
 
 /// Looks for temporary files of a killed program beside a file that was just transferred.
@@ -567,7 +618,7 @@ void TransferQueue::ended(const SharedJob& job, std::optional<TransferOutcome> o
   if (!outcome) {
     ended_by_cancelling(job, *run);
   } else if (auto* copied = std::get_if<Copied>(&*outcome)) {
-    ended_well(job, std::move(*copied));
+    ended_well(job, *copied);
   } else if (auto* error = std::get_if<SftpError>(&*outcome)) {
     ended_in_error(job, *run, *error);
     if (has_stalled && record.status == JobStatus::failed) go_on_after_silence(job);
@@ -587,10 +638,9 @@ void TransferQueue::ended_by_cancelling(const SharedJob& job, const Run& run) {
     set_status(job, JobStatus::cancelled);
 }
 
-void TransferQueue::ended_well(const SharedJob& job, Copied copied) {
+void TransferQueue::ended_well(const SharedJob& job, const Copied& copied) {
   auto& record = *job->record;
   bool uploads = record.direction == TransferDirection::upload;
-  (uploads ? record.remotePath : record.localPath).bytes = copied.target;
   job->siblings.clear();
   set_status(job, JobStatus::completed, {}, &copied);
   tidy_beside(*job);

@@ -167,11 +167,13 @@ class TransferQueue {
                                                    std::shared_ptr<Files> remote);
   Transfer next_run(Job& job, const std::shared_ptr<Files>& remote) const;
   void leave_slot(Run& run);
+  bool is_last(const Job& job) const;
+  Task<> flush_downloads(Run& run);
   void tidy_beside(const Job& job);
 
   void ended(const SharedJob& job, std::optional<TransferOutcome> outcome);
   void ended_by_cancelling(const SharedJob& job, const Run& run);
-  void ended_well(const SharedJob& job, Copied copied);
+  void ended_well(const SharedJob& job, const Copied& copied);
   void ended_in_conflict(const SharedJob& job, InTheWay met);
   void ended_in_error(const SharedJob& job, const Run& run, const SftpError& error);
 
@@ -189,6 +191,7 @@ class TransferQueue {
   Leftovers leftovers_;
   std::array<Slot, 2> slots_;
   std::set<SharedJob> running_;
+  std::vector<SharedJob> unflushed_;  ///< downloads that this computer's disks may not have yet
   uint64_t next_place_ = 0;
   bool watching_ = false;
   rt::Signal run_ended_;

@@ -44,11 +44,16 @@ Task<Result<void, Failure>> FileWriter::settle() { return WriteBehind::settle(be
 
 Task<Result<void, Failure>> FileWriter::flush() {
   auto handle = handle_;
-  CO_TRY(co_await WriteBehind::settle(behind_));
-  if (!handle->session()->offer().fsync) co_return Result<void, Failure>();
-  co_return co_await ask(
-      handle->session(),
-      {.packet = packet(Type::extended, "fsync@openssh.com", handle->name()), .is_sync = true}, read_ok);
+  Result<void, Failure> flushed;
+  // A server carries out the requests for a file in order, so this one needn't wait for the writes' answers.
+  if (handle->session()->offer().fsync)
+    flushed = co_await ask(handle->session(),
+                           {.packet = packet(Type::extended, "fsync@openssh.com", handle->name()),
+                            .is_sync = true,
+                            .is_in_turn = true},
+                           read_ok);
+  auto settled = co_await WriteBehind::settle(behind_);
+  co_return settled ? flushed : settled;
 }
 
 Task<Result<void, Failure>> FileWriter::close() {

@@ -80,6 +80,7 @@ class FileWriter : public File {
   Task<Result<void, Failure>> settle();
 
   /// Waits until every write has been answered and, if the server supports fsync, the file is on its disk.
+  /// Takes no more round trips than settle().
   Task<Result<void, Failure>> flush();
 
   /// Waits until every write has been answered and the file is closed. Call nothing else afterwards.

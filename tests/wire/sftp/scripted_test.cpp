@@ -239,6 +239,38 @@ TEST(ScriptedSftp, WaitsLongerWhileTheServerSyncsItsDisk) {
   }(client));
 }
 
+TEST(ScriptedSftp, FlushesNoFileBeforeItsWrites) {
+  constexpr size_t size = 1'000'000;
+  for (bool light_load : {false, true}) {
+    size_t written = 0, written_before_flush = 0;
+    ScriptedServer server([&](ScriptedServer& server, Question question) {
+      switch (question.type) {
+        case Type::init:
+          return server.answer(protocol_version, Type::version, std::string_view("fsync@openssh.com"),
+                               std::string_view("1"));
+        case Type::open:
+          return server.answer(question.id, Type::handle, std::string_view("f"));
+        case Type::write:
+          question.fields.string(), question.fields.u64();
+          written += question.fields.string().size();
+          return server.accept(question.id);
+        case Type::extended:
+          written_before_flush = written;
+          return server.accept(question.id);
+        default:
+          return server.accept(question.id);
+      }
+    });
+    auto client = rt::run(Client::start(server.stream(), {.light_load = light_load})).value();
+    rt::run([](std::shared_ptr<Client> client) -> Task<> {
+      auto file = (co_await client->open_writer("file", Write::replace)).value();
+      EXPECT_TRUE(co_await file.write(Bytes(size)));
+      EXPECT_TRUE(co_await file.flush());
+    }(client));
+    EXPECT_EQ(written_before_flush, size);
+  }
+}
+
 TEST(ScriptedSftp, ReadsTheWholeFileFromShortAnswersInAnyOrder) {
   Bytes content(300'000);
   for (size_t i = 0; i < content.size(); ++i) content[i] = uint8_t(i * i >> 7);

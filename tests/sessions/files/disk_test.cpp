@@ -1,0 +1,74 @@
+// When downloads count as completed, and what happens to those that the disk can't store after all.
+#include "file_test.h"
+
+namespace vostel::sessions {
+namespace {
+
+using enum JobStatus;
+using testing::UnorderedElementsAre;
+
+/// This computer's disk. While it's full, it loses what it hasn't stored yet.
+struct Disk final : LocalFiles {
+  Task<FileResult<void>> flush(std::vector<std::string> paths) override {
+    std::set<std::string> names;
+    for (auto& path : paths) names.insert(fs::path(path).filename());
+    flushed.push_back(names);
+    is_flushing = true;
+    while (is_slow) co_await rt::sleep_for(1ms);
+    if (!is_full) co_return co_await LocalFiles::flush(paths);
+    for (auto& path : paths) fs::resize_file(path, 0);
+    co_return std::unexpected(FileFailure{FileFailure::Kind::no_space, "No space left on device"});
+  }
+  std::vector<std::set<std::string>> flushed;
+  std::atomic<bool> is_full = false, is_slow = false, is_flushing = false;
+};
+
+class DiskTest : public TransferTest {
+ protected:
+  std::vector<std::string> fetch(std::initializer_list<const char*> names) {
+    std::vector<std::string> ids;
+    for (auto name : names)
+      ids.push_back(queue.add("s", TransferDirection::download,
+                              {.local_path = here(name), .remote_path = there(name), .local = disk}));
+    return ids;
+  }
+  std::vector<JobStatus> settled(const std::vector<std::string>& ids) {
+    while (queue.unfinished() > 0) context.run_one();
+    std::vector<JobStatus> found;
+    for (auto& id : ids) found.push_back(job(id).status);
+    return found;
+  }
+  std::shared_ptr<Disk> disk = std::make_shared<Disk>();
+};
+
+TEST_F(DiskTest, WaitsForTheDiskOnceAfterTheLastFile) {
+  for (auto name : {"a", "b", "c", "large"}) write_text(there(name), name);
+  fs::resize_file(there("large"), small_file + 1);
+  disk->is_slow = true;
+  auto ids = fetch({"a", "large", "b", "c"});
+  while (!disk->is_flushing) context.run_one_for(1ms);
+  EXPECT_EQ(queue.unfinished(), 1);
+  disk->is_slow = false;
+  EXPECT_THAT(settled(ids), testing::Each(completed));
+  EXPECT_THAT(disk->flushed, ElementsAre(UnorderedElementsAre("a", "b", "c", "large")));
+
+  // Those that have arrived are also flushed if the last one fails.
+  fs::remove(here("a"));
+  EXPECT_THAT(settled(fetch({"a", "missing"})), ElementsAre(completed, failed));
+  EXPECT_THAT(disk->flushed.back(), ElementsAre("a"));
+}
+
+TEST_F(DiskTest, WritesFilesAgainThatItCouldntStore) {
+  for (auto name : {"a", "b"}) write_text(there(name), name);
+  disk->is_full = true;
+  auto ids = fetch({"a", "b"});
+  EXPECT_THAT(settled(ids), ElementsAre(failed, failed));
+  for (auto& id : ids) EXPECT_EQ(job(id).errorMessage, "IO error: No space left on device");
+  disk->is_full = false;
+  for (auto& id : ids) must(queue.retry(id));
+  EXPECT_THAT(settled(ids), ElementsAre(completed, completed));
+  for (auto name : {"a", "b"}) EXPECT_EQ(read_text(here(name)), name);
+}
+
+}  // namespace
+}  // namespace vostel::sessions
