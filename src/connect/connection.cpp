@@ -11,13 +11,13 @@ constexpr Log log{"vostel_lib::ssh::connection"}, jump_log{"vostel_lib::ssh::jum
 
 }  // namespace
 
-Connection::~Connection() {
-  while (!connections_.empty()) connections_.pop_back();
+bool is_tolerant(const wire::ssh::Connection& server) {
+  auto& name = server.server_identification();
+  return name.contains("OpenSSH") || name.contains("dropbear") || name.contains("Tailscale");
 }
 
-bool Connection::is_tolerant() const {
-  auto& server = ssh().server_identification();
-  return server.contains("OpenSSH") || server.contains("dropbear") || server.contains("Tailscale");
+Connection::~Connection() {
+  while (!connections_.empty()) connections_.pop_back();
 }
 
 Task<Result<bool>> Connection::key_is_confirmed(KnownHostsStore& known_hosts) const {

@@ -9,6 +9,10 @@
 
 namespace vostel::connect {
 
+/// Whether a server is known to refuse requests that it doesn't support. Those of some network devices end
+/// the whole connection instead, and the user's session with it.
+bool is_tolerant(const wire::ssh::Connection& server);
+
 /// A signed-in connection to a host, with the connections to the jump hosts that it runs through. Its users
 /// share it. Destroying it closes all of them.
 ///
@@ -23,9 +27,7 @@ class Connection {
   /// The input with which it was opened.
   const ConnectInput& input() const { return input_; }
 
-  /// Whether the server is known to refuse requests that it doesn't support. Those of some network devices
-  /// end the whole connection instead, and the user's session with it.
-  bool is_tolerant() const;
+  bool is_tolerant() const { return connect::is_tolerant(ssh()); }
   /// Whether a server on the way asked for a one-time code. It will ask for another one next time.
   bool took_code() const { return took_code_; }
 

@@ -10,6 +10,7 @@
 #include "base/log.h"
 #include "base/random.h"
 #include "base/text.h"
+#include "connect/connection.h"
 #include "connect/host_words.h"
 #include "rt/race.h"
 #include "vault/host_text.h"
@@ -132,7 +133,9 @@ Task<Result<RemoteProgram, RemoteFailure>> RemoteProgram::start(wire::ssh::Conne
   if (refused(channel)) channel = co_await connection.open_session();
   if (!channel)
     co_return std::unexpected(
-        RemoteFailure{RemoteFault::no_channel, channel.error().with_causes(), refused(channel)});
+        RemoteFailure{RemoteFault::no_channel, channel.error().with_causes(),
+                      // Some servers run one program on each connection, and then close it.
+                      refused(channel) || (!connection.is_open() && !is_tolerant(connection))});
   auto asked = co_await (*channel)->request_exec(std::move(command));
   if (asked) asked = co_await (*channel)->answered();
   if (!asked) {
