@@ -93,15 +93,6 @@ std::vector<QueuedFile> to_queue(const Tree& tree, const std::set<std::string>& 
   return files;
 }
 
-/// Creates a folder, and those above it if someone has deleted them.
-Task<FileResult<void>> create_folder(Files& files, std::string path, const Attributes& source) {
-  Attributes attributes{.permissions = permissions_for_copy(source)};
-  auto made = co_await files.make_folder(path, attributes);
-  if (made || made.error().kind != FileFailure::Kind::absent) co_return made;
-  co_await restore_folder(files, {}, files, path);
-  co_return co_await files.make_folder(path, attributes);
-}
-
 /// Creates the root of a tree and its folders with `create`, level by level. Returns those that didn't exist
 /// before. Leaves out folders that can't be created, with everything in them.
 template <class Create>
@@ -214,7 +205,7 @@ Task<SftpResult<bool>> create_upload_dir(Files& remote, std::string path, Attrib
         fmt::format("Cannot upload folder because '{}' is a file on the remote host.", path));
   };
   if (auto found = co_await remote.stat(path)) co_return is_folder(*found);
-  auto made = co_await create_folder(remote, path, source);
+  auto made = co_await remote.make_folder(path, {.permissions = permissions_for_copy(source)});
   if (made) co_return true;
   // Another program may have created it meanwhile.
   if (auto found = co_await remote.stat(path)) co_return is_folder(*found);
@@ -299,7 +290,7 @@ SftpError refuse_download_link(const std::string& path) {
 
 /// Creates a folder unless it exists, and fails for a link. Returns whether the folder is new.
 Task<SftpResult<bool>> create_download_dir(Files& local, std::string path, Attributes source) {
-  auto made = co_await create_folder(local, path, source);
+  auto made = co_await local.make_folder(path, {.permissions = permissions_for_copy(source)});
   if (made) co_return true;
   auto found = co_await local.lstat(path);
   if (found && found->is_symlink()) co_return std::unexpected(refuse_download_link(path));
@@ -330,12 +321,15 @@ Task<SftpResult<FolderTransfer>> prepare_folder(std::shared_ptr<Files> remote, F
   if (folder.direction == TransferDirection::upload) {
     if (!folder.local) folder.local = std::make_shared<LocalFiles>();
     tree = CO_TRY(co_await walk_local(folder));
+    if (folder.is_part)  // the user retries it
+      co_await restore_folder(*folder.local, folder.local_path, *remote, folder.remote_path);
     created = CO_TRY(co_await create_folders(folder, *remote, folder.remote_path, tree, create_upload_dir));
   } else {
     CO_TRY(reject_parent_traversal(folder.local_path));
     auto root = CO_TRY(co_await check_download_root(*remote, folder.remote_path, folder.is_part));
     tree = CO_TRY(co_await walk_remote(*remote, folder, root));
     if (!folder.local) folder.local = std::make_shared<LocalFiles>(folder.local_path);
+    co_await restore_folder(*remote, folder.remote_path, *folder.local, folder.local_path);
     created = CO_TRY(co_await prepare_download_folders(folder, tree));
   }
   auto files = to_queue(tree, created, folder);

@@ -233,7 +233,8 @@ Task<bool> clear_the_way(const Transfer& transfer, const PutError& error, Progre
   bool was_writing =
       error.step == Step::create || error.step == Step::move_aside || error.step == Step::place;
   if (kind == Kind::absent && was_writing) {  // the folder was deleted, or another copy has the same target
-    co_await restore_folder(*transfer.from, transfer.source, *transfer.to, transfer.target);
+    if (transfer.may_restore_folder)
+      co_await restore_folder(*transfer.from, transfer.source, *transfer.to, transfer.target);
     co_return true;
   }
   // A disk isn't full because of a few small files, and thousands may fail at once.

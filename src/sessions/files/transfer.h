@@ -18,6 +18,9 @@ struct Transfer {
   std::vector<std::string> leftovers = {};  ///< temporary files that earlier runs may have left
   std::string sibling = {};                 ///< see NewFile
   bool is_alone = false;                    ///< no other file will wait for the disk after this one
+  /// Whether to create the target's folder if it's missing. Its disk may only have been unmounted, so the
+  /// user must have asked for another try.
+  bool may_restore_folder = false;
 };
 
 /// The outcomes of a run that wasn't cancelled.

@@ -213,6 +213,7 @@ SftpResult<void> TransferQueue::retry(const std::string& id) {
   };
   return take_step(id, "retry", allows, JobStatus::queued, [&](auto& job) {
     job->file.as_root |= surroundings_.files_of(job->record->sessionId, true) != nullptr;
+    job->file.is_retried = true;
     begin_anew(job);
   });
 }
@@ -576,7 +577,8 @@ Transfer TransferQueue::next_run(Job& job, const std::shared_ptr<Files>& remote)
           .target_is_new = is_first && job.file.target_is_new,
           .leftovers = std::move(leftovers),
           .sibling = job.siblings.back(),
-          .is_alone = is_last(job)};
+          .is_alone = is_last(job),
+          .may_restore_folder = job.file.is_retried};
 }
 
 /// Looks for temporary files of a killed program beside a file that was just transferred.

@@ -235,11 +235,10 @@ TEST_F(FolderTest, GivesOnlyNewFoldersThePermissionsOfTheirSource) {
   }
 }
 
-TEST_F(FolderTest, CreatesTheFoldersAboveIfTheyWereDeleted) {
-  fs::create_directory(here("folder"));
-  write_text(here("folder/file"), "content");
-  EXPECT_THAT(upload_folder("folder", "a/b/folder"), IsEmpty());
-  EXPECT_THAT(download_folder("a/b/folder", "a/b/folder"), IsEmpty());
+TEST_F(FolderTest, CreatesTheFoldersAboveOnThisComputer) {
+  fs::create_directory(there("folder"));
+  write_text(there("folder/file"), "content");
+  EXPECT_THAT(download_folder("folder", "a/b/folder"), IsEmpty());
   EXPECT_EQ(read_text(here("a/b/folder/file")), "content");
 }
 

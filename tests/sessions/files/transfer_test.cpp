@@ -808,12 +808,18 @@ TEST_F(TransferTest, RemovesOldTemporaryFilesOfAKilledProgram) {
   EXPECT_TRUE(fs::exists(old_version));
 }
 
-TEST_F(TransferTest, CreatesTheTargetFolderAgainIfItWasDeleted) {
+// Without being asked, it would fill the mount point of a disk that was disconnected meanwhile.
+TEST_F(TransferTest, CreatesADeletedTargetFolderAgainOnceTheUserRetries) {
+  auto retried = [&](const std::string& id) {
+    EXPECT_EQ(finished(id).status, failed);
+    must(queue.retry(id));
+    return finished(id).status;
+  };
   fs::create_directories(here("mine/private"));
   fs::permissions(here("mine/private"), fs::perms(0700));
   write_text(here("mine/private/file"), "content");
-  EXPECT_EQ(finished(upload("mine/private/file", "yours/private/file")).status, completed);
-  EXPECT_EQ(finished(download("yours/private/file", "back/private/file")).status, completed);
+  EXPECT_EQ(retried(upload("mine/private/file", "yours/private/file")), completed);
+  EXPECT_EQ(retried(download("yours/private/file", "back/private/file")), completed);
   EXPECT_EQ(read_text(here("back/private/file")), "content");
   EXPECT_EQ(mode_of(there("yours/private")), 0700);
   EXPECT_EQ(mode_of(there("yours")), 0755);
