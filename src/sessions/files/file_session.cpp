@@ -166,9 +166,9 @@ FileSession::FileSession(account::Scope& scope, connect::Connector& connector, P
     std::shared_ptr<const void> stay;
   };
   auto use = std::make_shared<Use>(parts_.connection, parts_.connection->stay());
-  std::shared_ptr<wire::ssh::Connection> shell;
-  if (connector.runs_several(*parts_.connection) != false) shell = {use, &use->connection->ssh()};
-  files_ = std::make_shared<RemoteFiles>(parts_.client, shell, attributes());
+  std::shared_ptr<wire::ssh::Connection> shell(use, &use->connection->ssh());
+  bool runs_one = connector.runs_several(*parts_.connection) == false;
+  files_ = std::make_shared<RemoteFiles>(parts_.client, std::move(shell), attributes(), runs_one);
   if (parts_.state.privilegeMode == PrivilegeMode::elevated)
     files_ = for_root(std::move(files_), parts_.client);
 }

@@ -86,7 +86,7 @@ Task<std::optional<crypto::Digest>> HostChecksum::finish() {
   auto settled = [](std::shared_ptr<Program> program) -> Task<> {
     while (!program->settled) co_await program->changed.wait();
   };
-  if (!co_await rt::within(start_limit, settled(program_))) shell_->hangs = true;
+  if (!co_await rt::within(start_limit, settled(program_))) shell_->is_useless = true;
   if (!program_->channel) co_return std::nullopt;
 
   auto& channel = *program_->channel;
@@ -97,7 +97,7 @@ Task<std::optional<crypto::Digest>> HostChecksum::finish() {
     bool has_started = output.contains(program_->marker);
     auto limit = has_started ? longest_silence : start_is_over - Clock::now();
     auto event = co_await rt::within(limit, channel.next());
-    if (!event && !has_started) shell_->hangs = true;
+    if (!event && !has_started) shell_->is_useless = true;
     if (!event || !*event || std::holds_alternative<ssh::ChannelClosed>(**event)) break;
     if (auto* more = std::get_if<ssh::Output>(&**event); more && more->source == ssh::Output::standard)
       output += as_text(more->bytes);

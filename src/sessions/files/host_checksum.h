@@ -11,7 +11,7 @@ namespace vostel::sessions {
 /// The connection on which a host runs programs for checksums. Any thread may use it.
 struct ChecksumShell {
   std::shared_ptr<wire::ssh::Connection> host;
-  std::atomic<bool> hangs = false;  ///< a program didn't start in time, so later files don't try
+  std::atomic<bool> is_useless = false;  ///< a program didn't start in time, so later files don't try
 };
 
 /// The checksum of a file, computed on the host while the file is being uploaded: a large upload can be

@@ -242,7 +242,7 @@ Task<FileResult<std::unique_ptr<Sink>>> RemoteFiles::create(std::string path, At
   auto file = CO_TRY(co_await explained(
       client_, path, co_await client_->open_writer(path, wire::sftp::Write::create, attributes)));
   std::unique_ptr<HostChecksum> checksum;
-  bool has_shell = shell_ && !shell_->hangs;
+  bool has_shell = shell_ && !shell_->is_useless;
   if (has_shell && size.value_or(0) > worth_a_program)
     checksum = std::make_unique<HostChecksum>(co_await rt::asio::this_coro::executor, shell_, path);
   std::unique_ptr<ReadBack> early;

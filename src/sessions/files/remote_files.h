@@ -10,13 +10,13 @@ namespace vostel::sessions {
 /// A host's files.
 class RemoteFiles final : public Files {
  public:
-  /// `shell` runs programs for checksums on the host. If it's null, files are read back to check them.
-  /// Without `attributes`, only what SFTP shows of a file can be copied.
+  /// `shell` runs programs for checksums on the host, unless it `runs_none`. Then files are read back to
+  /// check them, as without a shell. Without `attributes`, only what SFTP shows of a file can be copied.
   explicit RemoteFiles(std::shared_ptr<wire::sftp::Client> client,
                        std::shared_ptr<wire::ssh::Connection> shell = nullptr,
-                       std::shared_ptr<HostAttributes> attributes = nullptr)
+                       std::shared_ptr<HostAttributes> attributes = nullptr, bool runs_none = false)
       : client_(std::move(client)),
-        shell_(shell ? std::make_shared<ChecksumShell>(std::move(shell)) : nullptr),
+        shell_(shell ? std::make_shared<ChecksumShell>(std::move(shell), runs_none) : nullptr),
         attributes_(std::move(attributes)) {}
 
   Task<FileResult<Attributes>> stat(std::string path) override;

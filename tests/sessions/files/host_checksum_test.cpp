@@ -46,7 +46,7 @@ TEST(HostChecksum, ComputesTheChecksumOfAGrowingFile) {
 
     HostChecksum of_nothing(strand, shell, path + "?");
     EXPECT_EQ(co_await of_nothing.finish(), std::nullopt);
-    EXPECT_FALSE(shell->hangs);
+    EXPECT_FALSE(shell->is_useless);
   }());
 }
 
@@ -58,7 +58,7 @@ TEST(HostChecksum, GivesUpSoonWhenTheShellHangs) {
     auto begun = std::chrono::steady_clock::now();
     EXPECT_EQ(co_await checksum.finish(), std::nullopt);
     EXPECT_LT(std::chrono::steady_clock::now() - begun, 60s);
-    EXPECT_TRUE(shell->hangs);
+    EXPECT_TRUE(shell->is_useless);
   }());
 }
 

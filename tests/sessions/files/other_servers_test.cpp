@@ -1,5 +1,6 @@
 #include <gmock/gmock.h>
 
+#include "support/must.h"
 #include "support/reserved_port.h"
 #include "support/terminal_page.h"
 
@@ -106,6 +107,10 @@ TEST_P(OtherServer, ShowsFilesAndRunsPrograms) {
     list(session);
     EXPECT_EQ(backend.call("sftp_archive_probe_capabilities", session).at("canExtractTar"), true);
     list(session);
+    test::TempFolder folder;
+    for (auto name : {"a", "b"}) test::must(write_file(folder / name, as_bytes(name)));
+    session.insert({{"from", (folder / "a").string()}, {"to", (folder / "b").string()}});
+    EXPECT_THAT(backend.error_of("sftp_rename", session), testing::HasSubstr("File exists"));
   }
   backend.wait(type("s1", "still here\n"));
   EXPECT_EQ(read_until("s1", "here"), "still here");

@@ -73,7 +73,7 @@ test("a folder's name stands for the nearest one, but not for one in a folder be
     ].map((folder): [string, Folder] => [folder.id, { ...folder, createdAt: 0 }]),
   )
   const found = (name: string, around: string | null) => folderNamed(name, around, all)?.id
-  expect(found("Prod", "a")).toBe("a-prod")
+  expect(found("prod", "a")).toBe("a-prod")
   expect(found("Prod", "a-prod")).toBe("a-prod")
   expect(found("Prod", "a-test")).toBe("a-prod")
   expect(found("Old", "a-test")).toBe("old")

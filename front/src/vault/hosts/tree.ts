@@ -1,4 +1,4 @@
-import { byName } from "../../ui/text"
+import { byName, folded } from "../../ui/text"
 import type { Folder, Host } from "./store"
 
 /** One line of the host list. */
@@ -76,7 +76,7 @@ export const isInside = (id: string, outer: string, folders: ReadonlyMap<string,
 export function folderNamed(name: string, around: string | null, folders: ReadonlyMap<string, Folder>) {
   for (const place of [...pathOf(around, folders).map(({ id }) => id), null])
     for (const folder of folders.values())
-      if (folder.name === name && folder.parentId === place) return folder
+      if (folded(folder.name) === folded(name) && folder.parentId === place) return folder
   return null
 }
 
