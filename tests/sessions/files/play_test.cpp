@@ -67,6 +67,36 @@ bool is_folder(const World& world, const std::string& path) {
   return found != world.end() && found->second == "folder";
 }
 
+/// This computer's disk. It forgets the content of files that weren't flushed when its power fails.
+class ForgetfulDisk final : public LocalFiles {
+ public:
+  Task<FileResult<void>> rename(std::string from, std::string to) override {
+    remember(to);
+    return LocalFiles::rename(from, to);
+  }
+  Task<FileResult<void>> replace(std::string from, std::string to) override {
+    remember(to);
+    return LocalFiles::replace(from, to);
+  }
+  Task<FileResult<void>> flush(std::vector<std::string> paths) override {
+    std::scoped_lock lock(mutex_);
+    for (auto& path : paths) unflushed_.erase(path);
+    return LocalFiles::flush(paths);
+  }
+  void lose_power() {
+    for (auto& path : std::exchange(unflushed_, {}))
+      if (fs::exists(path)) fs::resize_file(path, 0);
+  }
+
+ private:
+  void remember(const std::string& path) {
+    std::scoped_lock lock(mutex_);
+    unflushed_.insert(path);
+  }
+  std::mutex mutex_;
+  std::set<std::string> unflushed_;
+};
+
 struct Copy {
   TransferDirection direction;
   std::string source, target;
@@ -90,8 +120,8 @@ class PlayTest : OrdinaryUser, public TransferTest, public testing::WithParamInt
   }
   void TearDown() override {
     if (HasFailure())
-      std::cout << "The steps so far:" << replaced(replaced(story, roots[0], "here"), roots[1], "there")
-                << std::endl;
+      std::cout << "The steps of seed " << GetParam() << ":"
+                << replaced(replaced(story, roots[0], "here"), roots[1], "there") << std::endl;
     TransferTest::TearDown();
     for (auto& root : roots) unlock(root);
   }
@@ -184,10 +214,10 @@ class PlayTest : OrdinaryUser, public TransferTest, public testing::WithParamInt
     auto &local = uploads ? copy.source : copy.target, &there = uploads ? copy.target : copy.source;
     refusal.reset();
     if (!fs::is_directory(copy.source)) {
-      queue.add(session, copy.direction, {.local_path = local, .remote_path = there});
+      queue.add(session, copy.direction, {.local_path = local, .remote_path = there, .local = disk});
     } else {
       ++preparing;
-      rt::spawn(context.get_executor(), copy_folder({session, copy.direction, local, there, true}));
+      rt::spawn(context.get_executor(), copy_folder({session, copy.direction, local, there, true, disk}));
     }
   }
   Task<> copy_folder(FolderToCopy folder) {
@@ -199,9 +229,9 @@ class PlayTest : OrdinaryUser, public TransferTest, public testing::WithParamInt
     --preparing;
   }
   void retry(const Copy& copy) {
-    if (refusal) return begin(copy);
     for (auto& job : queue.jobs(session))
       if (job.status != completed) must(queue.retry(job.jobId));
+    if (refusal) begin(copy);
   }
   /// Waits until all jobs are over, and answers all conflicts.
   void settle(const Copy& copy) {
@@ -326,6 +356,7 @@ class PlayTest : OrdinaryUser, public TransferTest, public testing::WithParamInt
     settle(copy);
     (void)with_files(remote->stat(to));  // by then, the host has also removed unfinished files
     if (obstacle == folder_is_deleted) put_back(folder);
+    if (disk) disk->lose_power();
     check(expected(before, copy));
   }
 
@@ -405,8 +436,8 @@ class PlayTest : OrdinaryUser, public TransferTest, public testing::WithParamInt
     for (auto& [path, content] : before) {
       if (!is_in(path, source) || content == "socket") continue;
       auto name = path.substr(folder.size());
-      expected[extracted + (is_zip ? replaced(name, "\xe9", "\\xe9") : name)] =
-          content;  // ZIP has only UTF-8
+      if (is_zip) name = replaced(name, "\xe9", "\\xe9");  // it has only UTF-8
+      expected[extracted + name] = content;
     }
     if (is_zip)
       test::run_program({"unzip", "-q^V", archive, "-d", extracted});  // keeps ";1" and line breaks
@@ -423,8 +454,9 @@ class PlayTest : OrdinaryUser, public TransferTest, public testing::WithParamInt
   std::array<std::string, 2> roots{local_folder.path(), remote_folder.path()};
   std::shared_ptr<CaselessDisk> caseless =  ///< in place of every fourth host
       GetParam() % 4 == 3 ? std::make_shared<CaselessDisk>(roots[1]) : nullptr;
+  std::shared_ptr<ForgetfulDisk> disk = GetParam() % 4 == 1 ? std::make_shared<ForgetfulDisk>() : nullptr;
   std::string deleted = roots[0] + "/deleted";  // a folder that is on its way
-  test::TempFolder elsewhere;
+  test::TempFolder elsewhere;                   // has further names of some files
   std::string session, story;
   int step = 0;
   int preparing = 0;                   ///< folders
