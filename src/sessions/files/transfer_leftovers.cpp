@@ -53,17 +53,22 @@ Task<bool> make_room(Files& files, std::string path, Progress& progress,
   auto changed = co_await files.stat(folder);  // just now, when the failed copy was removed
   if (found.empty() || !changed || !changed->times) co_return false;
   progress.copied = 0;  // of the next attempt
-  auto modified = [](const Entry& entry) { return entry.attributes.times->modified; };
-  uint32_t newest = std::ranges::max(found, {}, modified).attributes.times->modified;
-  std::chrono::seconds age(changed->times->modified - std::min(newest, changed->times->modified));
-  for (; age <= longest_standstill; ++age, ++progress.signs_of_life)
-    co_await rt::sleep_for(std::chrono::seconds(1));
   bool has_room = false;
-  for (auto& entry : co_await unfinished_files(files, path)) {
-    auto is_same = [&](auto& old) { return old.name == entry.name && old.attributes == entry.attributes; };
-    if (std::ranges::none_of(found, is_same)) continue;  // someone is writing it
-    log.info("[SFTP Queue] Removing what was left of a transfer in {}", folder);
-    has_room |= (co_await files.remove(child_path(folder, entry.name))).has_value();
+  int64_t now = changed->times->modified;
+  for (auto& [name, attributes, owner] : found) {
+    auto left = child_path(folder, name);
+    now = std::max<int64_t>(now, attributes.times->modified);
+    // Until someone writes or removes it.
+    while (co_await files.lstat(left) == attributes) {
+      if (now > attributes.times->modified + longest_standstill.count()) {
+        log.info("[SFTP Queue] Removing what was left of a transfer in {}", folder);
+        has_room |= (co_await files.remove(left)).has_value();
+        break;
+      }
+      co_await rt::sleep_for(std::chrono::seconds(1));
+      ++now;
+      ++progress.signs_of_life;
+    }
   }
   co_return has_room;
 }
