@@ -385,7 +385,11 @@ class PlayTest : OrdinaryUser, public TransferTest, public testing::WithParamInt
       after[is_in(path, from) ? stored(to + path.substr(from.size())) : path] = content;
     auto rename = [&](auto files) { return rename_entry(files, from, to); };
     bool is_done = change(rename, obstacle, is_remote);
-    // A server may die before it can report that it has moved it.
+    // OpenSSH's server gives a file its new name before it removes the old one, and may die in between, or
+    // before it can report that it's done.
+    std::error_code ignored;
+    if (obstacle == server_dies && look().contains(from) && !before.contains(stored(to)))
+      fs::remove(stored(to), ignored);
     check(is_done || (obstacle == server_dies && look() == after) ? after : before);
   }
 
