@@ -55,6 +55,8 @@ class Zip:
     def member(self, name, found):
         if sys.version_info[0] > 2:  # names in a ZIP file must be text
             name = os.fsencode(name).decode('utf-8', 'backslashreplace')
+        if '\\' in name and '/' not in name:
+            name = './' + name  # otherwise, many programs take the backslash for a slash
         date = time.localtime(found.st_mtime)[:6]
         member = self.types.ZipInfo(name, min(max(date, (1980, 1, 1, 0, 0, 0)), (2107, 12, 31, 23, 59, 58)))
         member.create_system = 3  # Unix

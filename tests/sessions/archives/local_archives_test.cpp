@@ -102,14 +102,16 @@ TEST_F(LocalArchives, EscapeNamesInZipFilesThatArentText) {
   EXPECT_TRUE(fs::exists(folder / "new/folder/tree/caf\xc3\xa9 \\xff\\xc3("));
 }
 
-TEST_F(LocalArchives, KeepABackslashInTheNameOfASingleFile) {
+TEST_F(LocalArchives, KeepBackslashesInNamesWithoutASlash) {
   std::ofstream(folder / "back\\slash") << "x";
+  fs::create_directory(folder / "fol\\der");
+  std::ofstream(folder / "fol\\der/file") << "x";
   backend.call("local_create_archive", {{"baseDir", folder.path().string()},
-                                        {"sourceNames", {"back\\slash"}},
+                                        {"sourceNames", {"back\\slash", "fol\\der"}},
                                         {"outputName", "a"},
                                         {"format", "zip"}});
   backend.call("local_extract_archive", to_new_folder("a.zip"));
-  EXPECT_TRUE(fs::exists(folder / "new/folder/back\\slash"));
+  for (auto name : {"back\\slash", "fol\\der/file"}) EXPECT_TRUE(fs::exists(folder / "new/folder" / name));
 }
 
 TEST_F(LocalArchives, LoseNoFileWhoseNameDiffersOnlyInHowAccentsAreStored) {

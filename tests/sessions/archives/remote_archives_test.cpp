@@ -82,6 +82,16 @@ TEST_F(RemoteArchives, KeepUnusualNamesApart) {
   }
 }
 
+TEST_F(RemoteArchives, KeepBackslashesInNamesWithoutASlash) {
+  open();
+  std::ofstream(home + "/back\\slash") << "x";
+  page->backend.call("sftp_create_archive", creation({"back\\slash"}, "a", "zip"));
+  page->backend.call("sftp_extract_archive", extraction("a.zip"));
+  page->backend.call("local_extract_archive",
+                     {{"archivePath", home + "/a.zip"}, {"destinationDir", home + "/here"}});
+  for (std::string folder : {"/new/folder", "/here"}) EXPECT_TRUE(fs::exists(home + folder + "/back\\slash"));
+}
+
 TEST_F(RemoteArchives, OverwriteNoFileThatTheyHaveJustExtracted) {
   open();
   for (std::string archive : {"a.tar.gz", "a.zip"}) {
