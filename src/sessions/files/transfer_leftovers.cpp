@@ -12,6 +12,8 @@ constexpr Log log{"vostel_lib::sftp::manager"};
 // The age in seconds from which a temporary file is deleted. Newer ones may belong to another running vostel
 // of the same user.
 constexpr uint32_t long_ago = 24 * 60 * 60;
+// In seconds. Transfers end if they make no progress for this long.
+constexpr int64_t longest_standstill = 60;
 
 /// Whether this is an old temporary file of the same user. `arrived`, a file that was just transferred, shows
 /// the user's id and the time on that side.
@@ -46,8 +48,7 @@ Task<std::vector<Entry>> unfinished_files(Files& files, std::string path) {
 
 }  // namespace
 
-Task<bool> make_room(Files& files, std::string path, Progress& progress,
-                     std::chrono::seconds longest_standstill) {
+Task<bool> make_room(Files& files, std::string path, Progress& progress) {
   std::string folder = path.substr(0, name_begins(path));
   auto found = co_await unfinished_files(files, path);
   auto changed = co_await files.stat(folder);  // just now, when the failed copy was removed
@@ -60,7 +61,7 @@ Task<bool> make_room(Files& files, std::string path, Progress& progress,
     now = std::max<int64_t>(now, attributes.times->modified);
     // Until someone writes or removes it.
     while (co_await files.lstat(left) == attributes) {
-      if (now > attributes.times->modified + longest_standstill.count()) {
+      if (now > attributes.times->modified + longest_standstill) {
         log.info("[SFTP Queue] Removing what was left of a transfer in {}", folder);
         has_room |= (co_await files.remove(left)).has_value();
         break;

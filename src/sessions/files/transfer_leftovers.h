@@ -32,8 +32,7 @@ class Leftovers {
 };
 
 /// Deletes what interrupted transfers to this path have left on a full disk. Returns whether there was any.
-/// Waits until no program can be writing to it: transfers end after `longest_standstill`.
-Task<bool> make_room(Files& files, std::string path, Progress& progress,
-                     std::chrono::seconds longest_standstill = std::chrono::seconds(60));
+/// Waits for up to a minute, until no other program can still be writing it.
+Task<bool> make_room(Files& files, std::string path, Progress& progress);
 
 }  // namespace vostel::sessions

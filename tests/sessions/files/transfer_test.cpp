@@ -856,13 +856,13 @@ TEST_F(TransferTest, MakesRoomOnAFullDiskForTheSameFile) {
 
 TEST_F(FileTest, KeepsUnfinishedFilesThatAreStillWritten) {
   auto idle = sibling_of(there("file")), growing = sibling_of(there("file"));
-  write_text(idle, "its beginning");
-  write_text(growing, "its beginning");
+  for (auto& path : {idle, growing}) write_text(path, "its beginning");
+  fs::last_write_time(idle, fs::file_time_type::clock::now() - 2min);
   std::jthread writer([&](std::stop_token stop) {
     while (!stop.stop_requested()) std::ofstream(growing, std::ios::app) << "more";
   });
   Progress progress;
-  EXPECT_TRUE(with_files(make_room(*remote, there("file"), progress, 1s)));
+  EXPECT_TRUE(with_files(make_room(*remote, there("file"), progress)));
   writer.request_stop();
   writer.join();
   EXPECT_THAT(names_in(there()), ElementsAre(growing.substr(there().size())));
