@@ -231,7 +231,9 @@ class PlayTest : OrdinaryUser, public TransferTest, public testing::WithParamInt
   void retry(const Copy& copy) {
     for (auto& job : queue.jobs(session))
       if (job.status != completed) must(queue.retry(job.jobId));
-    if (refusal) begin(copy);
+    if (!refusal) return;
+    fs::create_directory(folder_of(copy.target));
+    begin(copy);
   }
   /// Waits until all jobs are over, and answers all conflicts.
   void settle(const Copy& copy) {

@@ -109,8 +109,12 @@ async function copy(sessionId: string, direction: Direction, entry: Copied, fold
   tally.rows.delete(key) // an earlier attempt that was refused
 
   const asRoot = isRootsSession(sessionId)
-  const again = (sessionId: string) => {
-    if (!asRoot || isRootsSession(sessionId)) return copy(sessionId, direction, entry, folder)
+  const again = async (sessionId: string) => {
+    if (!asRoot || isRootsSession(sessionId)) {
+      // Someone may have deleted it. For the files of a folder, the back end does so.
+      if (direction === "upload") await call("sftp_mkdir", { sessionId, path: folder }).catch(() => {})
+      return copy(sessionId, direction, entry, folder)
+    }
     const tally = tallyOf(sessionId)
     tally.refuse(tally.expect(key, entry.name, direction, again), needsRoot)
     return redrawTransfers()
