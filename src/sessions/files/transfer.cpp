@@ -25,18 +25,22 @@ std::optional<int64_t> modified(const Attributes& attributes) {
 }
 
 /// A file that is read as a whole. Waits while the transfer is paused. Fails at the end if the file has
-/// changed meanwhile, unless it `may_change`.
+/// changed meanwhile, or is shorter than `size`. Logs, databases and the disks of virtual machines may never
+/// rest, so a second `attempt` may have changes. The size of files that the kernel generates is wrong, so a
+/// third one may be shorter, too.
 class WholeSource final : public Source {
  public:
-  WholeSource(std::unique_ptr<Source> source, bool may_change, std::shared_ptr<Progress> progress)
-      : source_(std::move(source)), may_change_(may_change), progress_(std::move(progress)) {}
+  WholeSource(std::unique_ptr<Source> source, uint64_t size, int attempt, std::shared_ptr<Progress> progress)
+      : source_(std::move(source)), size_(size), attempt_(attempt), progress_(std::move(progress)) {}
 
   Task<FileResult<size_t>> read(std::span<uint8_t> into) override {
     // A file that is being overwritten in place would stay damaged for as long.
     for (; progress_->is_paused && !progress_->is_in_place; ++progress_->signs_of_life)
       co_await rt::sleep_for(while_paused);
     size_t count = CO_TRY(co_await source_->read(into));
-    if (count == 0 && !may_change_ && co_await source_->has_changed())
+    read_ += count;
+    bool is_short = read_ < size_ && attempt_ < 2;
+    if (count == 0 && (is_short || (attempt_ == 0 && co_await source_->has_changed())))
       co_return std::unexpected(
           FileFailure{FileFailure::Kind::changed, "The file changed while it was being copied"});
     co_return count;
@@ -44,7 +48,8 @@ class WholeSource final : public Source {
 
  private:
   std::unique_ptr<Source> source_;
-  bool may_change_;
+  uint64_t size_, read_ = 0;
+  int attempt_;
   std::shared_ptr<Progress> progress_;
 };
 
@@ -203,14 +208,13 @@ std::optional<SftpError> unsuitable(const Attributes& source) {
   return std::nullopt;
 }
 
-/// Copies the source to the target that was decided on. `may_change` says whether the copy counts even if the
-/// source changes meanwhile.
-Task<Result<crypto::Digest, PutError>> copy_to(const Transfer& transfer, const Target& target,
-                                               bool may_change, std::shared_ptr<Progress> progress) {
+/// Copies the source to the target that was decided on.
+Task<Result<crypto::Digest, PutError>> copy_to(const Transfer& transfer, const Target& target, int attempt,
+                                               std::shared_ptr<Progress> progress) {
   auto source = transfer.source_attributes.value_or(Attributes());
   auto open = [&, progress]() -> Task<FileResult<std::unique_ptr<Source>>> {
     auto file = CO_TRY(co_await transfer.from->read(transfer.source, source.size));
-    co_return std::make_unique<WholeSource>(std::move(file), may_change, progress);
+    co_return std::make_unique<WholeSource>(std::move(file), source.size.value_or(0), attempt, progress);
   };
   bool is_large = source.size.value_or(UINT64_MAX) > small_file;
   // This computer's disk is only waited for once the file has its name: see TransferQueue.
@@ -275,9 +279,7 @@ Task<TransferOutcome> run_transfer(Transfer transfer, std::shared_ptr<Progress> 
       progress->copied = transfer.source_attributes.value_or(Attributes()).size.value_or(0);
     if (!target) co_return std::move(target.error());
     bool was_perhaps_there = progress->may_be_there;
-    // Logs, databases and the disks of virtual machines may never rest, so a second copy counts.
-    bool may_change = surprises > 0;
-    auto done = co_await copy_to(transfer, *target, may_change, progress);
+    auto done = co_await copy_to(transfer, *target, surprises, progress);
     if (done) co_return Copied{target->path, *done};
     if (done.error().cause.kind == FileFailure::Kind::timed_out) co_return Stalled();
     bool has_changed = done.error().cause.kind == FileFailure::Kind::changed;

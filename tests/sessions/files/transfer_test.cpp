@@ -625,6 +625,22 @@ TEST_F(InterruptedUpload, BeginsAnewOnceWhenTheFileChanges) {
   }
 }
 
+TEST_F(TransferTest, CountsNoCopyOfAFileThatWasCutOffMeanwhile) {
+  struct CutOffAtFirst final : LocalFiles {
+    Task<FileResult<std::unique_ptr<Source>>> read(std::string path, std::optional<uint64_t> size) override {
+      if (std::exchange(begun, true)) co_return co_await LocalFiles::read(std::move(path), size);
+      co_return co_await LocalFiles::read(path + ".empty", size);
+    }
+    bool begun = false;
+  };
+  write_text(here("file"), "content");
+  write_text(here("file.empty"), "");
+  QueuedFile file{here("file"), there("file")};
+  file.local = std::make_shared<CutOffAtFirst>();
+  EXPECT_EQ(finished(queue.add("s", TransferDirection::upload, file)).status, completed);
+  EXPECT_EQ(read_text(there("file")), "content");
+}
+
 TEST_F(TransferTest, GivesSimultaneousCopiesDifferentNames) {
   write_text(here("file"), "new");
   sessions["other"] = remote;
