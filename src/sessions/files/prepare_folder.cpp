@@ -124,15 +124,22 @@ Task<SftpResult<std::set<std::string>>> create_folders(const FolderToCopy& to_co
   co_return created;
 }
 
-/// Whether a folder's disk takes names that differ only in case for the same.
-Task<SftpResult<bool>> ignores_case(Files& files, std::string folder) {
+/// Whether the disk takes this path for the same as one that differs only in case.
+Task<SftpResult<bool>> ignores_case(Files& files, std::string path) {
+  std::string folder = path.substr(0, name_begins(path));
   // It always has the same name, so that a retry removes it if the connection is lost now.
   auto probe = child_path(folder, ".CASE.vostel");
   for (int attempts = 3;; --attempts) {
     auto made = co_await files.make_folder(probe, {});
     bool ignores = (co_await files.lstat(child_path(folder, ".case.vostel"))).has_value();
     auto removed = co_await files.remove_folder(probe);
-    if (removed || (!made && made.error().is_refusal())) co_return ignores;
+    if (removed) co_return ignores;
+    if (!made && made.error().is_refusal()) {
+      // In a write-protected folder, only files that exist can be replaced.
+      auto entries = co_await files.list(folder);
+      auto lowered = [](const Entry& entry) { return lower_case(entry.name); };
+      co_return !entries || std::ranges::count(*entries, lower_case(name_of(path)), lowered) < 2;
+    }
     // Another copy into the same folder may have removed it. Otherwise, the connection or the folder is lost.
     if (attempts == 0) co_return std::unexpected((made ? removed : made).error());
   }
@@ -140,12 +147,12 @@ Task<SftpResult<bool>> ignores_case(Files& files, std::string folder) {
 
 /// Gives files whose names differ only in case different ones, if the target's disk requires it. Otherwise,
 /// one would replace the other. The files are sorted by their lower case.
-Task<SftpResult<void>> keep_apart(Files& files, std::string root, std::vector<QueuedFile>& queued,
+Task<SftpResult<void>> keep_apart(Files& files, std::vector<QueuedFile>& queued,
                                   std::string QueuedFile::* target) {
   auto lowered = [&](const QueuedFile& file) { return lower_case(file.*target); };
   SftpResult<void> done;
-  if (std::ranges::adjacent_find(queued, {}, lowered) == queued.end()) co_return done;
-  if (!CO_TRY(co_await ignores_case(files, std::move(root)))) co_return done;
+  auto first = std::ranges::adjacent_find(queued, {}, lowered);
+  if (first == queued.end() || !CO_TRY(co_await ignores_case(files, (*first).*target))) co_return done;
   std::set<std::string> taken;
   for (auto& file : queued) {
     std::string path = file.*target, folder = path.substr(0, name_begins(path));
@@ -334,9 +341,9 @@ Task<SftpResult<FolderTransfer>> prepare_folder(std::shared_ptr<Files> remote, F
   }
   auto files = to_queue(tree, created, folder);
   if (folder.direction == TransferDirection::upload)
-    CO_TRY(co_await keep_apart(*remote, folder.remote_path, files, &QueuedFile::remote_path));
+    CO_TRY(co_await keep_apart(*remote, files, &QueuedFile::remote_path));
   else
-    CO_TRY(co_await keep_apart(*folder.local, folder.local_path, files, &QueuedFile::local_path));
+    CO_TRY(co_await keep_apart(*folder.local, files, &QueuedFile::local_path));
   co_return FolderTransfer{describe(tree, std::move(folder)), std::move(files)};
 }
 

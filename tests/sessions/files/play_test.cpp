@@ -307,6 +307,7 @@ class PlayTest : OrdinaryUser, public TransferTest, public testing::WithParamInt
 
     World after = before;
     std::set<std::string> reported;
+    std::map<std::string, std::string> sources;  // by target
     for (auto& job : queue.jobs(session)) {
       auto source = job.localPath.bytes, target = job.remotePath.bytes;
       if (copy.direction == TransferDirection::download) std::swap(source, target);
@@ -315,8 +316,11 @@ class PlayTest : OrdinaryUser, public TransferTest, public testing::WithParamInt
       reported.insert(source);
       if (job.status != completed)
         explain(source, target, job.errorMessage.value_or("no reason"));
-      else if (copy.policy != ConflictPolicy::skip || !before.contains(target))
+      else if (copy.policy != ConflictPolicy::skip || !before.contains(target)) {
         after[target] = content_of(source);
+        auto& first = sources.emplace(target, source).first->second;
+        if (first != source) ADD_FAILURE() << source << " has replaced " << first;
+      }
     }
     for (auto& [path, content] : before) {
       if (!is_in(path, copy.source)) continue;
