@@ -488,7 +488,9 @@ Task<> TransferQueue::carry_out(SharedJob job, std::shared_ptr<Run> run) {
   if (copied) (downloads ? record.localPath : record.remotePath).bytes = copied->target;
   if (copied && downloads && !job->file.is_folder) unflushed_.push_back(job);
   if (!*outcome && job->run == run) ended(job, std::nullopt);  // who cancels needn't wait for the disk
-  if (downloads && !unflushed_.empty() && is_last(*job)) co_await flush_downloads(*run);
+  // Others may end meanwhile, and the user may pause this one and resume it.
+  while (downloads && !unflushed_.empty() && is_last(*job)) co_await flush_downloads(*run);
+  leave_slot(*run);
   if (job->run == run) ended(job, std::move(*outcome));
   start_jobs();
 }
