@@ -273,17 +273,18 @@ Task<TransferOutcome> run_transfer(Transfer transfer, std::shared_ptr<Progress> 
     if (auto error = unsuitable(*transfer.source_attributes)) co_return *error;
 
   bool is_first_failure = true;
-  for (int surprises = 0;; ++surprises) {
+  for (int surprises = 0, changes = 0;; ++surprises) {
     auto target = co_await decide(transfer, *progress);
     if (!target && std::holds_alternative<Copied>(target.error()))  // by an earlier run
       progress->copied = transfer.source_attributes.value_or(Attributes()).size.value_or(0);
     if (!target) co_return std::move(target.error());
     bool was_perhaps_there = progress->may_be_there;
-    auto done = co_await copy_to(transfer, *target, surprises, progress);
+    auto done = co_await copy_to(transfer, *target, changes, progress);
     if (done) co_return Copied{target->path, *done};
     if (done.error().cause.kind == FileFailure::Kind::timed_out) co_return Stalled();
     bool has_changed = done.error().cause.kind == FileFailure::Kind::changed;
     if (has_changed && !progress->is_in_place) {
+      ++changes;
       if (auto found = co_await transfer.from->stat(transfer.source)) transfer.source_attributes = *found;
       progress->may_be_there = was_perhaps_there;
       continue;

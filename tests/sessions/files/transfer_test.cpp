@@ -613,16 +613,27 @@ TEST_F(InterruptedUpload, IsCompletedWhenTheQueueClosesWhileItOverwritesInPlace)
 
 /// The copy would have parts of two versions. Of a file that never rests, that is better than none.
 TEST_F(InterruptedUpload, BeginsAnewOnceWhenTheFileChanges) {
-  for (int most_changes : {1, 99}) {
-    int changes = 0;
-    auto id = begin([&](const std::string& path) -> Task<> {
-      if (changes == most_changes) co_return;
-      std::fstream(path, std::ios::in | std::ios::out) << "new";
-      fs::last_write_time(path, fs::file_time_type::clock::now() + std::chrono::hours(++changes));
-    });
-    EXPECT_EQ(finished(id).status, completed);
-    EXPECT_TRUE(read_text(there("file")) == read_text(here("file")));
-  }
+  struct LacksTheFolderAtFirst final : LocalFiles {
+    Task<FileResult<std::unique_ptr<Sink>>> create(std::string path, Attributes attributes,
+                                                   std::optional<uint64_t> size) override {
+      if (!std::exchange(has_it, true))
+        co_return std::unexpected(FileFailure{FileFailure::Kind::absent, "No such file or directory"});
+      co_return co_await LocalFiles::create(std::move(path), attributes, size);
+    }
+    bool has_it = false;
+  };
+  for (auto host : {remote, std::shared_ptr<Files>(std::make_shared<LacksTheFolderAtFirst>())})
+    for (int most_changes : {1, 99}) {
+      sessions["s"] = host;
+      int changes = 0;
+      auto id = begin([&](const std::string& path) -> Task<> {
+        if (changes == most_changes) co_return;
+        std::fstream(path, std::ios::in | std::ios::out) << "new";
+        fs::last_write_time(path, fs::file_time_type::clock::now() + std::chrono::hours(++changes));
+      });
+      EXPECT_EQ(finished(id).status, completed);
+      EXPECT_TRUE(read_text(there("file")) == read_text(here("file")));
+    }
 }
 
 TEST_F(TransferTest, CountsNoCopyOfAFileThatWasCutOffMeanwhile) {
