@@ -36,12 +36,10 @@ export function foundLines(lines: Line[], folders: ReadonlyMap<string, Folder>, 
     const own = words.map((word) => distance(word, texts))
     if (!own.some((far) => far < Infinity)) return []
     const around = own.includes(Infinity) ? folded(pathNameOf(parentOf(line), folders)) : ""
-    const isAround = words.map((word) => around.includes(word))
-    // Then a number in the folder's name doesn't count as one in an address, which hosts of other folders have, too.
-    const namesFolder = own.some((far, index) => far === Infinity && isAround[index])
+    // A number in the folder's name doesn't count as one in an address, which hosts of other folders have, too.
     const far = own.reduce(
-      (sum, far, index) => sum + (namesFolder && isAround[index] ? 0 : far),
-      namesFolder ? toFolder : 0,
+      (sum, far, index) => sum + (around.includes(words[index]!) ? 0 : far),
+      around ? toFolder : 0,
     )
     return far < Infinity ? { line: { ...line, depth: 0 }, far, name: nameOf(line) } : []
   })
