@@ -10,7 +10,7 @@ import {
   writeEntry,
 } from "../entries"
 import { useHosts } from "./store"
-import { type Line, idOf, isInside, pathOf } from "./tree"
+import { type Line, idOf, isInside, parentOf, pathOf } from "./tree"
 
 /** Returns the folder's id. Without an id, creates a new folder. */
 export async function saveFolder(id: string | null, name: string, parentId: string | null): Promise<string> {
@@ -58,10 +58,7 @@ export async function moveInto(folderId: string | null, lines: readonly Line[]) 
   const isAround = (id: string) => !!folderId && (id === folderId || isInside(folderId, id, folders))
   const able = lines.filter((line) => line.kind === "host" || !isAround(line.folder.id))
   const ids = new Set(able.map(idOf))
-  const moved = able.filter((line) => {
-    const parent = line.kind === "host" ? line.host.folderId : line.folder.parentId
-    return !pathOf(parent, folders).some(({ id }) => ids.has(id))
-  })
+  const moved = able.filter((line) => !pathOf(parentOf(line), folders).some(({ id }) => ids.has(id)))
   await writeEntries(
     userId,
     [],

@@ -6,13 +6,13 @@ import { counted, plain } from "../../ui/text"
 import { FolderSelect } from "./FolderSelect"
 import { moveInto, saveFolder } from "./folders"
 import { useHosts } from "./store"
-import { type Line, folderNamed, nameOf } from "./tree"
+import { type Line, folderNamed, nameOf, parentOf } from "./tree"
 
 /** Asks for the folder that hosts and folders go into. */
 export function moveTo(lines: readonly Line[]) {
   const [first] = lines
   if (!first) return
-  const current = first.kind === "host" ? first.host.folderId : first.folder.parentId
+  const current = parentOf(first)
   let folderId = current
   let newName = ""
   const Target = () => {
