@@ -33,10 +33,8 @@ export const blankKey: NewKey = {
 }
 
 /** The certificate that `ssh` would use with a key file; null if there is none or it's damaged. */
-export async function certificateBeside(keyFilePath: string): Promise<string | null> {
-  const beside = await call("ssh_check_companion_certificate", { keyFilePath }).catch(() => null)
-  return beside && beside.content.trim()
-}
+export const certificateBeside = (keyFilePath: string) =>
+  call("ssh_check_companion_certificate", { keyFilePath }).catch(() => null)
 
 /** Asks for a private key file. Also reads the certificate beside it, unless the user chooses a certificate too. */
 export async function chooseKeyFiles(): Promise<Partial<NewKey>> {
@@ -48,13 +46,12 @@ export async function chooseKeyFiles(): Promise<Partial<NewKey>> {
     if (/^\S+-cert-v01@openssh\.com /.test(text)) chosen.certificate = text.trim()
     else if (!/^(ssh|ecdsa|sk)-\S+ /.test(text)) {
       Object.assign(chosen, { privateKey: text, label: nameOf(path) })
-      chosen.certificate ??= (await certificateBeside(path)) ?? ""
+      // Without one, the field is emptied: it may have that of the key that was chosen before.
+      chosen.certificate ??= (await certificateBeside(path))?.content.trim() ?? ""
     }
   }
   if (paths?.length && !Object.keys(chosen).length)
     throw "This is the public half of the key. Choose the private one, which usually has no “.pub” in its name."
-  // The certificate of the key that was chosen before doesn't belong to this key.
-  if (chosen.privateKey) chosen.certificate ??= ""
   return chosen
 }
 

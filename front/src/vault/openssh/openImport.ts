@@ -4,6 +4,7 @@ import { type ScannedKey, call } from "../../backend"
 import { goHome } from "../home"
 import { useHosts } from "../hosts/store"
 import { openPanel, useHostsView } from "../hosts/view"
+import { certificateBeside } from "../keys/newKey"
 import { earlierImports } from "./earlierImports"
 import type { Scan } from "./plan"
 
@@ -31,10 +32,10 @@ export async function scan(path: string): Promise<Scan> {
     ? `${await call("local_get_home_dir")}${path.trim().slice(1)}`
     : path
   const found = await call("ssh_config_scan", { path: whole })
-  const withCertificate = async (key: ScannedKey) => {
-    const beside = call("ssh_check_companion_certificate", { keyFilePath: key.path })
-    return { ...key, certificate: await beside.catch(() => null) }
-  }
+  const withCertificate = async (key: ScannedKey) => ({
+    ...key,
+    certificate: await certificateBeside(key.path),
+  })
   const [keys, imported] = await Promise.all([
     Promise.all(found.keys.map(withCertificate)),
     earlierImports(useHosts.getState().userId, found.path),
