@@ -31,6 +31,8 @@ test.each<[string, boolean, ...Step[]]>([
   ["the prompt after “Press any key”", false, ["", "Press any key"], ["  x", "\r\nswitch# "]],
   ["a prompt that shows vi’s mode", false, ["", "[I] > "], ["\x1b", "\r[N] > "]],
   ["an editor", false, prompt, ["vi\r", "\x1b[?1049h# x\x1b[H"], ["lihello", "\x1b[Chello"]],
+  ["a command in tmux", true, prompt, ["tmux\r", "\x1b[?1049h$ "], typed],
+  ["an idle prompt in tmux", false, prompt, ["tmux\r", "\x1b[?1049h$ "], typed, ["\x15", "\r\x1b[2C\x1b[K"]],
   ["a prompt after an editor that was left", false, prompt, ["vi\r", "\x1b[?1049h"], ["q", "\x1b[?1049l% "]],
   ["another prompt after Ctrl+D", false, prompt, ["cat\r", "cat\r\n"], ["x\r", "x\r\n"], ["\x04", "/usr $ "]],
 ])("%s is half a line: %s", async (_, half, ...steps) => {

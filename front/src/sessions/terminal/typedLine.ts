@@ -18,7 +18,7 @@ export class TypedLine {
       this.first = text
       this.prompt = this.beforeCursor()
     }
-    if (/[\r\x03]$/.test(text) || this.isFullScreen()) this.first = ""
+    if (/[\r\x03]$/.test(text)) this.first = ""
   }
 
   /** Forgets the line, as a new session doesn't have it. */
@@ -28,16 +28,15 @@ export class TypedLine {
   }
 
   isHalf() {
-    if (!this.first || this.isFullScreen()) return false
+    if (!this.first) return false
+    // tmux has shells, too. Editors rarely have such a sign before the cursor.
+    const isFullScreen = this.terminal.buffer.active.type === "alternate"
+    if (isFullScreen && !/[$#%>❯] $/.test(this.prompt)) return false
     // The character at the cursor counts, too: the cursor may be at the beginning of the line.
     const line = this.beforeCursor(1)
     if (!line.startsWith(this.prompt)) return false // a program has taken the key and printed something else
     const typed = line.slice(this.prompt.length).trim()
     return this.prompt.trim() ? !!typed : !!typed && typed.startsWith(this.first.trim()[0] ?? "\0")
-  }
-
-  private isFullScreen() {
-    return this.terminal.buffer.active.type === "alternate"
   }
 
   /** Returns the line as far as it's on the screen. */
