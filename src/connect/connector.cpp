@@ -191,11 +191,12 @@ bool Connector::is_current(const Connection& connection) const {
   return !now || now->is_reached_like(connection.server());
 }
 
-bool Connector::serves(const Connection& connection, const ConnectInput& input) {
+bool Connector::serves(const Connection& connection, const ConnectInput& input) const {
   auto& made_for = connection.input();
   // Its sign-in must have followed the same teams' rules for security keys.
   auto is_ruled = [&](auto& team) { return std::ranges::count(made_for.hardwareKeyTeamIds, team) > 0; };
-  return connection.ssh().is_open() && made_for.hostEntryId == input.hostEntryId &&
+  return connection.ssh().is_open() && runs_several(connection) != false &&
+         made_for.hostEntryId == input.hostEntryId &&
          made_for.overrideIdentityId == input.overrideIdentityId &&
          made_for.jumpOverrideIdentityIds == input.jumpOverrideIdentityIds &&
          std::ranges::all_of(input.hardwareKeyTeamIds, is_ruled);

@@ -63,9 +63,9 @@ class Connector {
   /// been changed in the vault since.
   bool is_current(const Connection& connection) const;
 
-  /// Whether a connection can be shared instead of opening one with this input: it's open, and was made for
-  /// the same host with the same choices.
-  static bool serves(const Connection& connection, const ConnectInput& input);
+  /// Whether a connection can be shared instead of opening one with this input: it's open, was made for the
+  /// same host with the same choices, and isn't known to run only one program.
+  bool serves(const Connection& connection, const ConnectInput& input) const;
   /// Whether a server runs several programs on one connection, if that's known. Some refuse the second one,
   /// never respond to it, or end the whole connection, and the user's session with it.
   std::optional<bool> runs_several(const Connection& connection) const;

@@ -255,8 +255,7 @@ std::shared_ptr<connect::Connection> FileSessions::shared_connection(
     const SftpOpenSessionInput& input) const {
   auto serves = [&](const auto& session) {
     auto connection = session->connection();
-    return connection && connector_.serves(*connection, input) &&
-           connector_.runs_several(*connection) != false;
+    return connection && connector_.serves(*connection, input);
   };
   auto leads_to_host = [&](const auto& terminal) {
     return serves(terminal) && connector_.is_current(*terminal->connection()) &&

@@ -182,7 +182,7 @@ std::shared_ptr<connect::Connection> Tunnels::find_shared(const connect::Connect
   for (auto& terminal : states_.sessions.all<Terminal>()) {
     auto connection = terminal->connection();
     if (connection && connection->took_code() && connector.serves(*connection, input) &&
-        connector.is_current(*connection) && connector.runs_several(*connection) != false)
+        connector.is_current(*connection))
       return connection;
   }
   return nullptr;
