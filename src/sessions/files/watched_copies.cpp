@@ -274,10 +274,24 @@ void WatchedCopies::note_upload(const TransferJob& job, const Copied* copied) {
       file.has_rival = false;
       copy->asked = file.content = *copied->content;  // if a program saved meanwhile, perhaps half of that
       file.on_host = {};
+      if (job.transferredBytes > small_file) scope_.spawn(look_after_upload(copy, job.transferredBytes));
       rt::spawn(scope_.back_end(), rt::run_blocking([file] { (void)write_note(file); }));
     }
     decide(*copy);
   }
+}
+
+/// Notes how a large file looks on the host, so that it needn't be read there before the next save is
+/// uploaded. Small ones are: someone else may save one of the same size within the same second.
+Task<> WatchedCopies::look_after_upload(SharedCopy copy, uint64_t size) {
+  auto& file = copy->file;
+  auto path = file.real_path;
+  auto content = file.content;
+  auto remote = files_of_(copy->info.sessionId);
+  if (!remote) co_return;
+  auto found = co_await rt::on(file_strand(), remote->stat(path));
+  bool is_ours = found && found->size == size && file.real_path == path && file.content == content;
+  if (is_ours) file.on_host = *found;
 }
 
 Task<Result<void>> WatchedCopies::follow_rename(std::vector<std::string> sessions, std::string from,

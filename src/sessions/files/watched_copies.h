@@ -122,6 +122,7 @@ class WatchedCopies {
   Task<> follow(SharedCopy copy, FolderWatch folder);
   Task<> ask_for_upload(SharedCopy copy);
   void note_upload(const TransferJob& job, const Copied* copied);
+  Task<> look_after_upload(SharedCopy copy, uint64_t size);
   Task<> clear_up(SharedCopy copy);
   Task<bool> remove(WatchInfo info);
   Task<> wait_for_late_save(WatchInfo info);
