@@ -74,7 +74,9 @@ workspace::Sessions shown_sessions(account::KeyManagerState& keys) {
       .stop_copying =
           [&keys](auto& id) {
             auto& transfers = keys.scope()->get<sessions::TransferQueue>();
-            for (auto& job : transfers.jobs(id)) (void)transfers.cancel(job.jobId);
+            for (auto& folder : transfers.batches(id)) (void)transfers.cancel(folder.batchId);
+            for (auto& job : transfers.jobs(id))
+              if (!is_finished(job.status)) (void)transfers.cancel(job.jobId);
           },
       .close =
           [=, &keys](auto& id) {
