@@ -20,10 +20,9 @@ struct HostKeyTarget {
   record::Nullable<HopPosition> hop;  ///< empty for the host itself
   std::string host_id;
   vault::SharedHost host;
-  Server server;             ///< without its key
-  bool has_stored_password;  ///< whether a stored password will be sent to it
-  bool sends_saved_password =
-      false;  ///< even if the user trusts another key: it wasn't typed for one machine
+  Server server;                      ///< without its key
+  bool has_stored_password;           ///< whether a password will be sent to it
+  bool sends_saved_password = false;  ///< also if another machine answers, as it wasn't typed for this one
 
   /// The user name for sign-in: the host's own, or an identity's.
   const std::string& username() const { return server.users.back(); }

@@ -173,7 +173,8 @@ Task<Result<bool, PutError>> must_stay(Files& files, const NewFile& file, bool l
   auto writable = co_await files.check_writable(file.path);
   if (!writable && writable.error().kind == FileFailure::Kind::refused)
     co_return std::unexpected(PutError{Step::permit, std::move(writable.error())});
-  co_return lacks_something&& writable;  // a program that is running, for example, can only be replaced
+  if (!writable) co_return false;  // a program that is running, for example, can only be replaced
+  co_return lacks_something;
 }
 
 Task<Filled> put_beside(Files& files, const NewFile& file, Progress& progress) {

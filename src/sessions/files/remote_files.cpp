@@ -68,7 +68,7 @@ class RemoteSource final : public Source {
   Task<bool> has_changed() override {
     if (!is_watched_) co_return false;
     auto seen = co_await file_.seen();
-    co_return seen&& changed(seen->first, seen->last);
+    co_return seen ? changed(seen->first, seen->last) : false;
   }
 
  private:
