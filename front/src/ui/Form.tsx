@@ -187,14 +187,17 @@ interface TextProps {
 interface NameOfProps extends TextProps {
   /** Whether another field is focused first. */
   aside?: boolean | undefined
+  /** The name if the field is empty. */
+  placeholder?: string
 }
 
 /** The field for a name, which usually has one already. */
-export const NameOf = ({ value, change, aside }: NameOfProps) => (
+export const NameOf = ({ value, change, aside, placeholder }: NameOfProps) => (
   <Field label="Name">
     <input
       autoFocus={!aside}
       onFocus={(event) => event.target.select()}
+      placeholder={placeholder}
       value={value}
       onChange={(event) => change(event.target.value)}
     />

@@ -83,6 +83,14 @@ export function HostEditor(props: HostEditorProps) {
   const connect = async () => openHost(await save())
   const { folderId: folder = host?.folderId } = draft
   const saving = { label: "Save", act: save }
+  const name = (
+    <NameOf
+      value={draft.name}
+      change={(name) => set({ name })}
+      aside={aside || !host}
+      placeholder={parseAddress(draft.host).host || "Same as address"}
+    />
+  )
 
   return (
     <Panel
@@ -93,7 +101,7 @@ export function HostEditor(props: HostEditorProps) {
       {...(host ? { main: saving } : { main: { label: "Connect", act: connect }, others: [saving] })}
       danger={host && { label: "Delete", act: () => removeHosts([host]) }}
     >
-      {host && <NameOf value={draft.name} change={(name) => set({ name })} aside={aside} />}
+      {host && name}
       <Field label="Address">
         <input
           ref={(field) => field?.setCustomValidity(wrongIn(draft))}
@@ -128,15 +136,7 @@ export function HostEditor(props: HostEditorProps) {
         changeKey={setNewKey}
         stored={host && isForPassword(draft, host) ? host.passwordLength : undefined}
       />
-      {!host && (
-        <Field label="Name">
-          <input
-            placeholder={parseAddress(draft.host).host || "Same as address"}
-            value={draft.name}
-            onChange={(event) => set({ name: event.target.value })}
-          />
-        </Field>
-      )}
+      {!host && name}
       <Field label="Folder">
         <FolderSelect value={folder ?? null} change={(folderId) => set({ folderId })} />
       </Field>

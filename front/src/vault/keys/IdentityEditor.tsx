@@ -22,6 +22,9 @@ export function IdentityEditor({ id, close }: { id: string | null; close: () => 
     await saveIdentity(id, { ...draft, label: draft.label.trim() || draft.username })
     close()
   }
+  const name = (
+    <NameOf aside value={draft.label} change={(label) => set({ label })} placeholder={draft.username} />
+  )
   return (
     <Panel
       edits
@@ -30,7 +33,7 @@ export function IdentityEditor({ id, close }: { id: string | null; close: () => 
       main={{ label: "Save", act: save }}
       danger={identity && { label: "Delete", act: () => removeIdentity(identity, close) }}
     >
-      {identity && <NameOf aside value={draft.label} change={(label) => set({ label })} />}
+      {identity && name}
       <Field label="User">
         <input
           ref={(field) => field?.setCustomValidity(draft.username.trim() ? "" : "Enter a user name.")}
@@ -55,15 +58,7 @@ export function IdentityEditor({ id, close }: { id: string | null; close: () => 
       {draft.sshKeyId && !keys.has(draft.sshKeyId) && (
         <p role="alert">Its key isn’t in the vault. Choose another one.</p>
       )}
-      {!identity && (
-        <Field label="Name">
-          <input
-            placeholder={draft.username}
-            value={draft.label}
-            onChange={(event) => set({ label: event.target.value })}
-          />
-        </Field>
-      )}
+      {!identity && name}
       <Notes value={draft.notes ?? ""} change={(notes) => set({ notes })} />
       {error && <p role="alert">{error}</p>}
     </Panel>

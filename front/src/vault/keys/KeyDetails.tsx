@@ -43,7 +43,7 @@ export function KeyDetails({ id, close }: { id: string; close: () => void }) {
       main={{ label: "Save", act: save }}
       danger={{ label: "Delete", act: () => removeKey(key, close) }}
     >
-      <NameOf aside value={label} change={setLabel} />
+      <NameOf aside value={label} change={setLabel} placeholder={key.label} />
       <dl className="facts">
         <dt>Type</dt>
         <dd>{key.keyType}</dd>
