@@ -4,6 +4,7 @@ import { nameOf, plainName } from "../../ui/paths"
 import { List } from "../../ui/List"
 import { State } from "../../ui/State"
 import { counted, plain } from "../../ui/text"
+import { titleIfCut } from "../../ui/titleIfCut"
 import { addressOf } from "../hosts/search"
 import type { FoundHost } from "./plan"
 
@@ -84,7 +85,9 @@ export function FoundHosts({ hosts, unticked, taken, toggle }: FoundHostsProps) 
         {(host) => (
           <>
             <Tick host={host} ticked={!unticked.has(host.name)} toggle={toggle} />
-            <span className="name">{plain(host.name)}</span>
+            <span className="name" onMouseEnter={titleIfCut}>
+              {plain(host.name)}
+            </span>
             <code title={addressIn(host)}>{addressIn(host)}</code>
             <span title={plain(host.keys.join(", "))}>{plainName(keysIn(host))}</span>
             <span>{plain(wayIn(host))}</span>
