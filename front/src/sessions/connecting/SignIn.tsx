@@ -39,7 +39,7 @@ export function SignIn({ pane, secret, steps, message, notice, connect, giveUp }
 
   const signIn = async () => {
     if (what === "Code" && !typed) throw "Enter the code."
-    const isEmpty = what === "Password" && !rejected && typed === null
+    const isEmpty = what === "Password" && !rejected && !typed
     if (isEmpty && !mayBeEmpty) {
       allowEmpty(true)
       throw "Enter the password, or connect again if it’s empty."
