@@ -202,7 +202,6 @@ const changes: Answers = {
 export const workspace = (emit: Emit): Answers => ({
   session_get_state: () => state,
   session_get_window: ({ windowId }) => windowOf(windowId),
-  session_get_tab: ({ tabId }) => state.tabs[tabId] ?? null,
   "window.losses": ({ tabIds }) =>
     Object.values(state.tabs)
       .filter(({ id, unsaved }) => unsaved && (tabIds?.includes(id) ?? true))
