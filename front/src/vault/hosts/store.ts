@@ -55,7 +55,7 @@ async function openHosts(userId: string): Promise<Partial<Hosts>> {
     readEntries("host", userId),
     call("host_list_cached"),
   ])
-  // The back end may know more than the row contains, such as a typed password that wasn't saved.
+  // Those that the back end has open needn't be decrypted again.
   const infos = new Map(known.map((info) => [info.id, info]))
   const [folders, loaded] = await Promise.all([
     openFolders(folderRows),
