@@ -141,8 +141,8 @@ Task<FileSession::Parts> look_around(connect::Connector& connector, FileSession:
   co_return parts;
 }
 
-/// Whether the host has made the user change an expired password here, which it says before all else. Until
-/// the next sign-in, OpenSSH then refuses everything but terminals on this connection.
+/// Whether the host has made the user change an expired password here. It says so right after its greeting.
+/// Until the next sign-in, OpenSSH then refuses everything but terminals on this connection.
 bool has_changed_password(Terminal& terminal) {
   auto& output = terminal.history().chunks();
   return !output.empty() && as_text(output.front()).contains("WARNING: Your password has expired.");
