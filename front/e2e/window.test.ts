@@ -251,7 +251,9 @@ test("changes in another window leave typed text alone, and what can't be done t
       `DELETE FROM cache_encrypted_${table}`,
     )
   await remove("identity")
-  await app.run("dispatchEvent(new StorageEvent('storage', { key: 'vostel-entries-changed' }))")
+  await app.run(
+    "await __VOSTEL__.invoke('event.emit', { event: 'entries-changed', payload: { by: 'another' } })",
+  )
   await app.sees("No identities yet")
   expect(await app.run("return document.querySelector('.panel textarea:not([readonly])').value")).toBe(
     "not saved yet",

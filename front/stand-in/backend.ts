@@ -67,12 +67,6 @@ function execute({ sql, params }: records.SqlStatement): records.SqlResult {
     if (old) Object.assign(old, row)
     else rows.push(row)
     tables.set(name, rows)
-  } else if (sql.startsWith("UPDATE")) {
-    const columns = [.../ SET (.*?)\s+WHERE/s.exec(sql)![1]!.matchAll(/(\w+) = \?/g)].map(
-      (match) => match[1]!,
-    )
-    for (const row of rows.filter((row) => row[column] === id))
-      columns.forEach((column, index) => (row[column] = params[index]!))
   } else if (sql.startsWith("DELETE")) {
     tables.set(
       name,
@@ -96,6 +90,33 @@ function open(entry: records.SealedEntry) {
   const payload = JSON.parse(entry.encryptedPayload)
   entries.set(entry.id, payload)
   return payload
+}
+
+function write(change: records.EntryChange) {
+  const { kind, id, personalWorkspaceId, members, place, untilLocked, isDeleted } = change
+  const table = `cache_encrypted_${kind}`
+  const all = tables.get(table) ?? []
+  const old = all.find((row) => row.id === id)
+  if (isDeleted) {
+    const moveUp = (row: Row, column: string) => row[column] === id && (row[column] = old!.parentId!)
+    if (kind === "folder") {
+      tables.get("cache_encrypted_host")?.forEach((row) => moveUp(row, "folderId"))
+      all.forEach((row) => moveUp(row, "parentId"))
+    }
+    entries.delete(id)
+    return tables.set(
+      table,
+      all.filter((row) => row !== old),
+    )
+  }
+  if (members && !old && personalWorkspaceId == null) throw "This item no longer exists."
+  const before = change.seal?.encryptedPayload ?? old?.encryptedPayload ?? "{}"
+  const payload = { ...JSON.parse(String(before)), ...JSON.parse(members ?? "{}") }
+  if (members) entries.set(id, payload)
+  if (untilLocked) return
+  const row = old ?? { id, teamId: null, personalWorkspaceId: personalWorkspaceId! }
+  if (!old) tables.set(table, [...all, row])
+  Object.assign(row, seal(JSON.stringify(payload)), place)
 }
 
 function openFolder(entry: records.SealedEntry): records.FolderSummary {
@@ -268,9 +289,10 @@ const answers: Answers = {
   "window.announce": ({ text }) => void announced.push(text),
   "window.has_screen_reader": () => false,
   "vault.forget_recovery_key": () => null,
-  km_create_vault_entry: ({ payloadJson }) => seal(payloadJson),
-  vm_update_entry: ({ input }) =>
-    seal(JSON.stringify({ ...JSON.parse(input.encryptedPayload), ...JSON.parse(input.updatesJson) })),
+  "vault.write_entries"({ changes }) {
+    changes.forEach(write)
+    emit("entries-changed", { by: "main" })
+  },
   vm_reencrypt_entry({ input }) {
     const { name, ...payload } = JSON.parse(input.encryptedPayload)
     return seal(JSON.stringify({ ...payload, name: `${name} (copy)` }))
@@ -441,7 +463,6 @@ const goOnAsking = () => reach("mail", asking).catch(() => became(asking, "error
 const withoutAnswer = new Set<keyof Commands>([
   "cache_set_active_user_verified",
   "fingerprint_remove",
-  "host_unload",
   "sftp_close_session",
   "ssh_disconnect",
   "ssh_resize_terminal",

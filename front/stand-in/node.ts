@@ -4,11 +4,8 @@ import { webcrypto } from "node:crypto"
 globalThis.crypto ??= webcrypto as Crypto
 // It has no locks either. The tests need only one.
 let last: Promise<unknown> = Promise.resolve()
-const request = (_: string, { signal }: { signal: AbortSignal }, act: () => Promise<unknown>) =>
-  new Promise((resolve, reject) => {
-    signal.addEventListener("abort", () => reject(signal.reason))
-    last = last.then(() => (signal.aborted ? undefined : act().then(resolve, reject)))
-  })
+const request = (_: string, act: () => Promise<unknown>) =>
+  new Promise((resolve, reject) => (last = last.then(() => act().then(resolve, reject))))
 globalThis.navigator ??= { userAgent: "", locks: { request } } as unknown as Navigator
 // xterm.js misreads its character table if the buffer with it is a part of a larger one.
 Buffer.poolSize = 0

@@ -62,7 +62,7 @@ export const openssh: Answers = {
     if (path && path !== scan.path) throw `${path} can't be read: No such file or directory`
     return scan
   },
-  ssh_config_seal_key({ input: { path, passphrase, label } }) {
+  ssh_config_seal_key({ input: { path, passphrase, label, personalWorkspaceId = null } }) {
     const key = scan.keys.find((key) => key.path === path)!
     if (key.encrypted && passphrase !== "secret") throw "The passphrase is wrong."
     const { fingerprint } = key
@@ -70,7 +70,7 @@ export const openssh: Answers = {
     const entry = {
       id: crypto.randomUUID(),
       teamId: null,
-      personalWorkspaceId: null,
+      personalWorkspaceId,
       encryptedCek: "",
       cekNonce: "",
       encryptedPayload: JSON.stringify(payload),

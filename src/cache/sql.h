@@ -93,7 +93,8 @@ class Statement {
     Row row{};
     if constexpr (boost::describe::has_describe_members<Row>::value) {
       int column = 0;
-      using Members = boost::describe::describe_members<Row, boost::describe::mod_public>;
+      using Members = boost::describe::describe_members<Row, boost::describe::mod_public |
+                                                                 boost::describe::mod_inherited>;
       boost::mp11::mp_for_each<Members>([&](auto member) { get(column++, row.*member.pointer); });
     } else {
       get(0, row);

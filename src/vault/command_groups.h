@@ -9,6 +9,7 @@ void add_load_commands(bridge::Commands& commands);
 void add_rewrite_commands(bridge::Commands& commands);
 void add_parked_copy_commands(bridge::Commands& commands);
 void add_entry_commands(bridge::Commands& commands);
+void add_writing_commands(bridge::Commands& commands);
 void add_key_commands(bridge::Commands& commands);
 void add_certificate_commands(bridge::Commands& commands);
 void add_host_commands(bridge::Commands& commands);

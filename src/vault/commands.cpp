@@ -45,8 +45,8 @@ void add_commands(bridge::Commands& commands) {
   commands.add("vm_get_entry_data", bridge::all_windows, vm_get_entry_data, {"entryId", "includeSensitive"});
   commands.add("vm_export_key_bundle", bridge::main_window, vm_export_key_bundle, {"entryId"});
   for (auto add : {add_load_commands, add_rewrite_commands, add_parked_copy_commands, add_entry_commands,
-                   add_key_commands, add_certificate_commands, add_host_commands, add_sealing_commands,
-                   add_folder_commands, add_fingerprint_commands})
+                   add_writing_commands, add_key_commands, add_certificate_commands, add_host_commands,
+                   add_sealing_commands, add_folder_commands, add_fingerprint_commands})
     add(commands);
 
   using enum bridge::LogLine::When;

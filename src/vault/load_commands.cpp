@@ -3,9 +3,7 @@
 #include "base/log.h"
 #include "rt/threads.h"
 #include "vault/command_groups.h"
-#include "vault/entry_cipher.h"
 #include "vault/key_parsing.h"
-#include "vault/payload_text.h"
 #include "vault/summary.h"
 
 namespace vostel::vault {
@@ -21,24 +19,6 @@ struct EntryLoadResult {
   std::optional<EntrySummary> metadata;
 };
 BOOST_DESCRIBE_STRUCT(EntryLoadResult, (), (entryId, success, error, metadata))
-
-crypto::Digest seal_of(const EncryptedEntry& record) {
-  return crypto::sha256(as_bytes(record.encryptedPayload));
-}
-
-Result<DecryptedPayload, VaultError> parse(const json::value& payload, EntryKind kind) {
-  if (kind == EntryKind::identity) return TRY(parse_identity_payload(payload));
-  return TRY(parse_ssh_key_payload(payload));
-}
-
-Result<HeldEntry> open(const EncryptedEntry& record, EntryKind kind, const EntryCipher& cipher) {
-  auto opened = TRY(cipher.open(record, kind));
-  auto payload = TRY(read_payload(opened.payload));
-  HeldEntry entry{.payload = std::make_shared<DecryptedPayload>(TRY(parse(payload, kind))),
-                  .seal = seal_of(record)};
-  if (!record.is_personal()) entry.team_id = *record.teamId;
-  return entry;
-}
 
 /// Stores an opened entry in the vault, or returns the error from opening it.
 Result<EntrySummary> keep(VaultManagerState& vault, const std::string& entry_id, Result<HeldEntry> opened) {
@@ -59,7 +39,7 @@ struct Load {
 
 Task<Result<EntrySummary>> load_one(Load load, EncryptedEntry record) {
   auto cipher = CO_TRY(co_await EntryCipher::of(load.scope, load.teams));
-  co_return keep(load.vault, record.id, open(record, load.kind, cipher));
+  co_return keep(load.vault, record.id, open_held_entry(record, load.kind, cipher));
 }
 
 /// Returns a result for every entry, in the order of the records. Entries that are already open and haven't
@@ -88,7 +68,7 @@ Task<std::vector<EntryLoadResult>> load_all(Load load, std::vector<EncryptedEntr
   items = co_await rt::run_blocking(
       [kind = load.kind, cipher = std::move(cipher), items = std::move(items)]() mutable {
         for (auto& [record, known, opened] : items)
-          if (!known) opened = open(record, kind, *cipher);
+          if (!known) opened = open_held_entry(record, kind, *cipher);
         return std::move(items);
       });
 

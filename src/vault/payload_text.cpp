@@ -27,6 +27,21 @@ SecureString write_payload(const json::value& payload) {
   return record::to_secret_text(record::sorted(payload));
 }
 
+Result<SecureString> merge_payload_updates(ByteView payload, std::string_view updates) {
+  if (!is_utf8(payload)) return fail("Decrypted payload is not valid UTF-8");
+  auto read = [](std::string_view text, std::string_view what) -> Result<json::value> {
+    auto value = record::parse(text, record::wiped_storage());
+    if (value && value->is_object()) return std::move(*value);
+    return fail(
+        fmt::format("Failed to parse {}: {}", what,
+                    value ? fmt::format("{} is no object", record::kind_name(*value)) : value.error().text));
+  };
+  auto current = TRY(read(as_text(payload), "current payload"));
+  auto changed = TRY(read(updates, "updates"));
+  for (auto& [key, value] : changed.get_object()) current.get_object().insert_or_assign(key, value);
+  return write_payload(current);
+}
+
 std::optional<std::string> PayloadMembers::text(std::string_view key) const {
   auto* value = find(key);
   if (!value || !value->is_string()) return {};

@@ -22,6 +22,9 @@ std::string payload_type(std::string_view payload);
 /// Unknown members are kept, and integers stay integers.
 SecureString write_payload(const json::value& payload);
 
+/// Replaces members of an opened payload. `updates` is a JSON object.
+Result<SecureString> merge_payload_updates(ByteView payload, std::string_view updates);
+
 /// Reads a payload's members by their keys. An optional member of an unexpected type counts as absent, as
 /// other versions may write it differently.
 class PayloadMembers {

@@ -77,21 +77,6 @@ Result<EntryKind> kind_of(const EncryptedEntry& entry,
   return fail("A team entry is moved only with its kind");
 }
 
-Result<SecureString> merge_payload_updates(ByteView payload, std::string_view updates) {
-  if (!is_utf8(payload)) return fail("Decrypted payload is not valid UTF-8");
-  auto read = [](std::string_view text, std::string_view what) -> Result<json::value> {
-    auto value = record::parse(text, record::wiped_storage());
-    if (value && value->is_object()) return std::move(*value);
-    return fail(
-        fmt::format("Failed to parse {}: {}", what,
-                    value ? fmt::format("{} is no object", record::kind_name(*value)) : value.error().text));
-  };
-  auto current = TRY(read(as_text(payload), "current payload"));
-  auto changed = TRY(read(updates, "updates"));
-  for (auto& [key, value] : changed.get_object()) current.get_object().insert_or_assign(key, value);
-  return write_payload(current);
-}
-
 Task<Result<crypto::SealedFields>> vm_update_entry(VaultManagerState& vault, account::Scope& scope,
                                                    people::TeamKeyManagerState& teams,
                                                    UpdateEntryInput input) {

@@ -2,6 +2,7 @@
 
 #include "base/log.h"
 #include "rt/threads.h"
+#include "vault/payload_text.h"
 #include "wire/keys/key_file.h"
 
 namespace vostel::vault {
@@ -25,7 +26,25 @@ bool same_key(const DecryptedPayload& a, const DecryptedPayload& b) {
   return left && right && left->private_key == right->private_key && left->passphrase == right->passphrase;
 }
 
+Result<DecryptedPayload, VaultError> parse(const json::value& payload, EntryKind kind) {
+  if (kind == EntryKind::identity) return TRY(parse_identity_payload(payload));
+  return TRY(parse_ssh_key_payload(payload));
+}
+
 }  // namespace
+
+crypto::Digest seal_of(const EncryptedEntry& record) {
+  return crypto::sha256(as_bytes(record.encryptedPayload));
+}
+
+Result<HeldEntry> open_held_entry(const EncryptedEntry& record, EntryKind kind, const EntryCipher& cipher) {
+  auto opened = TRY(cipher.open(record, kind));
+  auto payload = TRY(read_payload(opened.payload));
+  HeldEntry entry{.payload = std::make_shared<DecryptedPayload>(TRY(parse(payload, kind))),
+                  .seal = seal_of(record)};
+  if (!record.is_personal()) entry.team_id = *record.teamId;
+  return entry;
+}
 
 VaultManagerState::VaultManagerState(account::Scope& scope, KdfBudget& kdf_budget)
     : scope_(scope), kdf_budget_(kdf_budget), parsing_(std::make_shared<ParsingTable>(scope.back_end())) {}

@@ -8,6 +8,7 @@
 #include "account/scope.h"
 #include "crypto/hash.h"
 #include "rt/signal.h"
+#include "vault/entry_cipher.h"
 #include "vault/kdf_budget.h"
 #include "vault/payload.h"
 #include "wire/keys/private_key.h"
@@ -23,6 +24,10 @@ struct HeldEntry {
   SharedPayload payload;
   crypto::Digest seal;  ///< of the sealed payload that it came from; equal digests mean equal entries
 };
+
+crypto::Digest seal_of(const EncryptedEntry& record);
+/// Opens an SSH key or an identity.
+Result<HeldEntry> open_held_entry(const EncryptedEntry& record, EntryKind kind, const EntryCipher& cipher);
 
 /// Why the vault has no credential for a host.
 enum class HostCredentialError {

@@ -515,6 +515,8 @@ export interface Commands {
   "vault.forget_recovery_key"(args: { userId: string }): null
   /** Returns the new recovery key that the user was asked to save and hasn't answered about yet. */
   "vault.unsaved_recovery_key"(args: { userId: string }): string | null
+  /** Changes entries in the vault and in memory: all of them, or none if that fails. */
+  "vault.write_entries"(args: { userId: string; changes: EntryChange[] }): null
   vault_backup_auto_disable(args: { expectedUserId: string }): AutoBackupStatus
   /** Without a folder, backups go to the default one. */
   vault_backup_auto_enable(args: { input: AutoBackupEnableInput }): AutoBackupStatus
@@ -627,6 +629,7 @@ export interface Events {
   "drag-pane-exit": PaneExit
   "drag-pane-update": PaneHover
   "drag-source-empty": SourceEmpty
+  "entries-changed": EntriesChanged
   "fido2-pin-required": PinRequired
   "fido2-touch-complete": TouchComplete
   [id: `fido2-touch-complete-${string}`]: TouchComplete
@@ -1420,6 +1423,28 @@ export interface EncryptedSettingsRecord {
   payloadAad: string
 }
 
+export interface EntriesChanged {
+  /** the window that changed them, and knows it */
+  by: string
+}
+
+/** What happens to an entry. Whatever isn't named stays as it is. */
+export interface EntryChange {
+  kind: EntryTable
+  id: string
+  /** creates the entry there */
+  personalWorkspaceId?: string | null
+  /** what the new entry begins with */
+  seal?: SealedFields | null
+  /** members of its payload, as JSON */
+  members?: string | null
+  place?: { folderId?: string | null; folder?: string | null; parentId?: string | null; favorite?: number; sortOrder?: number; lastUsedAt?: number | null } | null
+  /** changes the payload in memory only */
+  untilLocked?: boolean
+  /** the content of a deleted folder moves to the one around it */
+  isDeleted?: boolean
+}
+
 /** An open entry as its page shows it. The secrets are included only on request. */
 export interface EntryData {
   metadata: EntrySummary
@@ -1475,6 +1500,9 @@ export interface EntrySummary {
   certValidBefore?: number
   icon?: string
 }
+
+/** An EntryKind under the name that its table has. */
+export type EntryTable = "keys" | "identity" | "host" | "folder" | "fingerprint"
 
 export type EntryType = "ssh-key" | "identity"
 

@@ -1,15 +1,11 @@
 import { afterEach, expect, test, vi } from "vitest"
 
 import { bridge } from "../../stand-in/backend"
-import { inTurn } from "./entries"
 import { saveHost } from "./hosts/saveHosts"
 import { loadHosts, useHosts } from "./hosts/store"
 import { loadKeys, saveIdentity, useKeys } from "./keys/store"
 
-afterEach(() => {
-  vi.useRealTimers()
-  vi.restoreAllMocks()
-})
+afterEach(() => void vi.restoreAllMocks())
 
 const host = { name: "web", host: "web", port: 22, username: "me", authType: "none", folderId: null } as const
 
@@ -41,19 +37,4 @@ test.each([
   saved()
   await loading
   expect([...list().keys()]).toContain(id)
-})
-
-test("a change waits for one that hangs, but not forever, and never overtakes it", async () => {
-  vi.useFakeTimers()
-  let end!: () => void
-  const hanging = inTurn(() => new Promise<void>((resolve) => (end = resolve)))
-  const change = vi.fn(async () => {})
-  const refused = expect(inTurn(change)).rejects.toContain("hasn’t been saved yet")
-  await vi.advanceTimersByTimeAsync(60_000)
-  await refused
-  end()
-  await hanging
-  expect(change).not.toHaveBeenCalled()
-  await inTurn(change)
-  expect(change).toHaveBeenCalledOnce()
 })

@@ -1,4 +1,4 @@
-import { thisWindow } from "../backend"
+import { on, thisWindow } from "../backend"
 import { useEffect, useLayoutEffect } from "react"
 
 import { pointToApprovals } from "../agents/Approvals"
@@ -7,7 +7,6 @@ import { holdKeys, holdKeysUntil } from "../ui/heldKeys"
 import { oneAtATime } from "../ui/oneAtATime"
 import { noteInput } from "../ui/pagePanel"
 import { until } from "../ui/stores"
-import { onChangeElsewhere } from "../vault/entries"
 import { followBackups } from "../vault/backup/daily"
 import { followNames } from "../vault/hosts/distinctName"
 import { forgetHosts, loadHosts, useHosts } from "../vault/hosts/store"
@@ -31,7 +30,7 @@ import { lockVault } from "./lockVault"
 import { hearDrags } from "./drag"
 import { followHomeRequests } from "../vault/home"
 import { followKeys } from "./keys"
-import { followWorkspace, useWorkspace, windowIn, windowTitle } from "../workspace/workspace"
+import { followWorkspace, useWorkspace, windowIn, windowNow, windowTitle } from "../workspace/workspace"
 
 /** The window while a vault is open. Shows home or a tab. */
 export function OpenVault({ userId }: { userId: string }) {
@@ -58,7 +57,7 @@ export function OpenVault({ userId }: { userId: string }) {
       followKeys(),
       hearDrags(),
       followHomeRequests(lockVault),
-      onChangeElsewhere(load),
+      on("entries-changed", ({ by }) => void (by !== windowNow().label && load())),
     ]
     // Only the main window does this, as it exists as long as any window does.
     if (thisWindow.isMain) {

@@ -4,7 +4,7 @@ import { beforeAll, beforeEach, expect, test, vi } from "vitest"
 import "../../../stand-in/backend"
 import { type TabUpdates, call } from "../../backend"
 import { closeQuestionsOf, useQuestions } from "../../ui/questions"
-import { readEntry, sealEntry, writeEntry } from "../../vault/entries"
+import { readEntry, writeEntries } from "../../vault/entries"
 import { followNames } from "../../vault/hosts/distinctName"
 import { moveInto, saveFolder } from "../../vault/hosts/folders"
 import { saveHost } from "../../vault/hosts/saveHosts"
@@ -276,11 +276,8 @@ test.each([
   const isSet = identity === "of others"
   const payload = { type: "identity", label: "Me", username: "mira", createdAt: 0 }
   const mira = crypto.randomUUID()
-  await writeEntry(
-    "identity",
-    "me",
-    await sealEntry("me", mira, { ...payload, ...(isSet && { password: identity }) }),
-  )
+  const members = { ...payload, ...(isSet && { password: identity }) }
+  await writeEntries("me", [{ kind: "identity", id: mira, personalWorkspaceId: "me", members }])
   await loadKeys("me")
   const hostId = await saveHost(null, {
     ...{ name: "password", host: "password", folderId: null, jumpHostIds: [], tags: [] },
@@ -305,8 +302,8 @@ test.each([
 })
 
 test("a host without credentials asks for an identity, which also reconnects it and opens its files", async () => {
-  const payload = { type: "identity", label: "Me", username: "mira", createdAt: 0 }
-  await writeEntry("identity", "me", await sealEntry("me", "mira", payload))
+  const members = { type: "identity", label: "Me", username: "mira", createdAt: 0 }
+  await writeEntries("me", [{ kind: "identity", id: "mira", personalWorkspaceId: "me", members }])
   await loadKeys("me")
   const hostId = await saveHost(null, {
     ...{ name: "web", host: "web", folderId: null, jumpHostIds: [], tags: [] },

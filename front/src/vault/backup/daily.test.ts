@@ -2,7 +2,7 @@ import { afterEach, expect, test, vi } from "vitest"
 
 import "../../../stand-in/backend"
 import { refusal } from "../../../stand-in/part"
-import { sealEntry, writeEntry } from "../entries"
+import { writeEntries } from "../entries"
 import { backUp, followBackups, useBackups } from "./daily"
 
 const day = 86_400_000
@@ -42,7 +42,9 @@ test("the vault is backed up daily, even after the computer slept or a backup fa
 })
 
 test("a backup that fails because of an unreadable entry says which kind of entry it is", async () => {
-  await writeEntry("keys", "me", await sealEntry("me", "k1", { label: "Laptop" }))
+  await writeEntries("me", [
+    { kind: "keys", id: "k1", personalWorkspaceId: "me", members: { label: "Laptop" } },
+  ])
   const { invoke } = window.__VOSTEL__
   const unreadable = refusal("entryUnreadable", "Entry k1 could not be read")
   window.__VOSTEL__.invoke = (command, args) =>

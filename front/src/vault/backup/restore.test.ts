@@ -2,7 +2,7 @@ import { expect, test, vi } from "vitest"
 
 import { bridge } from "../../../stand-in/backend"
 import { call } from "../../backend"
-import { changeEntry, writeEntry } from "../entries"
+import { writeEntries } from "../entries"
 import { deleteFolder, saveFolder } from "../hosts/folders"
 import { deleteHosts, duplicateHost, saveHost, saveHosts } from "../hosts/saveHosts"
 import { loadHosts, useHosts } from "../hosts/store"
@@ -216,8 +216,7 @@ test.each<[string, (was: Customers) => Promise<unknown>, string[], string[]?]>([
     const ids = Object.keys(was)
     await saveHosts(new Map(Object.entries(was)))
     if (together)
-      for (const id of ids)
-        await writeEntry("host", "me", await changeEntry("host", "me", id, { createdAt: 1000 }))
+      for (const id of ids) await writeEntries("me", [{ kind: "host", id, members: { createdAt: 1000 } }])
     await loadHosts("me")
     await offerCopy(new Map([...ids, a, b].map((id) => [id, `${id} before`])))
 
@@ -242,8 +241,7 @@ test("copies that a restore adds are new entries, and those that earlier release
   const copies = [...useHosts.getState().hosts.values()]
   expect(new Set(copies.map(({ createdAt }) => createdAt)).size).toBe(2)
 
-  for (const { id } of copies)
-    await writeEntry("host", "me", await changeEntry("host", "me", id, { createdAt: 1000 }))
+  for (const { id } of copies) await writeEntries("me", [{ kind: "host", id, members: { createdAt: 1000 } }])
   await loadHosts("me")
   await offerCopy(new Map(copies.map(({ id }) => [id, `${id} before`])))
   await restore("me", await open(), true)

@@ -6,19 +6,7 @@ import {
   type SealedEntry,
   call,
 } from "../../backend"
-import {
-  type Kind,
-  type NewRow,
-  changeEntry,
-  inTurn,
-  placing,
-  resealEntry,
-  sealEntry,
-  timeOfBirth,
-  workspaceOf,
-  writeEntries,
-} from "../entries"
-import { updateHost } from "../hosts/changeHost"
+import { type Change, type Kind, timeOfBirth, workspaceOf, writeEntries } from "../entries"
 import { writingHostKey } from "../hosts/hostKeys"
 import { wayOf } from "../hosts/route"
 import { endpointOf, loadHosts, useHosts } from "../hosts/store"
@@ -148,7 +136,7 @@ async function findKnown({ entries, folders }: BackupImport) {
  *  vault already has, and the others refer to those. The vault's items get back what they referred to, if it had been
  *  deleted and is restored. */
 export const restore = (userId: string, backup: OpenBackup, skipKnown: boolean) =>
-  inTurn(() => add(userId, backup, skipKnown)).then(() => Promise.all([loadHosts(userId), loadKeys(userId)]))
+  add(userId, backup, skipKnown).then(() => Promise.all([loadHosts(userId), loadKeys(userId)]))
 
 async function add(userId: string, backup: OpenBackup, skipKnown: boolean) {
   const { folders, fingerprints, personalWorkspaceId } = backup
@@ -156,18 +144,18 @@ async function add(userId: string, backup: OpenBackup, skipKnown: boolean) {
   const ours = <Id extends string | null>(id: Id) => known.get(id ?? "") ?? id
   const isNew = ({ id }: { id: string }) => !known.has(id)
 
-  const entryRow = async (imported: Imported): Promise<NewRow> => {
+  const entryRow = async (imported: Imported): Promise<Change> => {
     const { id, kind, favorite, folder, folderId, sortOrder, label: _, fromTeam: __, ...seal } = imported
-    const entry: SealedEntry = { ...seal, id, teamId: null, personalWorkspaceId }
     const isCopy = !skipKnown && backup.known.has(id)
-    const changes = isCopy
+    const members = isCopy
       ? { createdAt: timeOfBirth() }
       : known.size
-        ? replacing(await referencesIn({ ...imported, ...entry }), known)
+        ? replacing(await referencesIn({ ...imported, teamId: null, personalWorkspaceId }), known)
         : {}
     return {
-      kind: kinds[kind].table,
-      entry: Object.keys(changes).length ? await resealEntry(userId, entry, changes) : entry,
+      ...{ kind: kinds[kind].table, id, personalWorkspaceId, seal },
+      // Without changes, an entry that can't be opened is stored, too.
+      ...(Object.keys(members).length && { members }),
       place: {
         favorite: Number(favorite),
         ...(kind === "host"
@@ -176,24 +164,21 @@ async function add(userId: string, backup: OpenBackup, skipKnown: boolean) {
       },
     }
   }
-  const linkAgain = async (imported: Imported) => {
+  const linkAgain = async (imported: Imported): Promise<Change[]> => {
     const id = known.get(imported.id)
     if (!id || imported.kind === "ssh-key") return []
-    const { table: kind } = kinds[imported.kind]
     // It may have been deleted since the backup was opened.
     const now: References =
-      kind === "host"
+      imported.kind === "host"
         ? (useHosts.getState().hosts.get(id) ?? {})
         : await call("vm_get_entry_data", { entryId: id, includeSensitive: false }).catch(() => ({}))
     const then = await referencesIn({ ...imported, teamId: null, personalWorkspaceId })
-    const changes = linksAgain(now, then, (id) => !known.has(id))
-    return Object.keys(changes).length
-      ? [{ kind, entry: await changeEntry(kind, userId, id, changes), changes }]
-      : []
+    const members = linksAgain(now, then, (id) => !known.has(id))
+    return Object.keys(members).length ? [{ kind: kinds[imported.kind].table, id, members }] : []
   }
-  const folderRow = async ({ id, name, parentId, favorite, sortOrder }: (typeof folders)[number]) => ({
-    kind: "folder" as const,
-    entry: await sealEntry(userId, id, { name, schemaVersion: 1 }, personalWorkspaceId),
+  const folderRow = ({ id, name, parentId, favorite, sortOrder }: (typeof folders)[number]): Change => ({
+    ...{ kind: "folder", id, personalWorkspaceId },
+    members: { createdAt: timeOfBirth(), name, schemaVersion: 1 },
     place: { parentId: ours(parentId), favorite: Number(favorite), sortOrder: sortOrder ?? 0 },
   })
   const rows = await Promise.all([
@@ -201,26 +186,20 @@ async function add(userId: string, backup: OpenBackup, skipKnown: boolean) {
     ...folders.filter(isNew).map(folderRow),
   ])
   const linked = (await Promise.all(backup.entries.map(linkAgain))).flat()
+  // Deleting a folder moved its hosts up. They return to it.
+  const parents = new Map(folders.filter(isNew).map(({ id, parentId }) => [id, ours(parentId)]))
+  const returning = backup.entries.flatMap(({ id, folderId }): Change[] => {
+    const host = useHosts.getState().hosts.get(known.get(id) ?? "")
+    return host && folderId && parents.has(folderId) && host.folderId === parents.get(folderId)
+      ? [{ kind: "host", id: host.id, place: { folderId } }]
+      : []
+  })
   // Host keys that are already known stay as they are.
   const hostKeys = fingerprints.map((key) =>
     writingHostKey(userId, { ...key, hostEntryId: ours(key.hostEntryId) }),
   )
-  // Deleting a folder moved its hosts up. They return to it.
-  const parents = new Map(folders.filter(isNew).map(({ id, parentId }) => [id, ours(parentId)]))
-  const returning = backup.entries.flatMap(({ id, folderId }) => {
-    const host = useHosts.getState().hosts.get(known.get(id) ?? "")
-    return host && folderId && parents.has(folderId) && host.folderId === parents.get(folderId)
-      ? [placing("host", userId, host.id, { folderId })]
-      : []
-  })
-  await writeEntries(userId, [...rows, ...linked], [...(await Promise.all(hostKeys)), ...returning])
-  await Promise.all(
-    linked.map(({ kind, entry, changes }) =>
-      kind === "host"
-        ? updateHost(entry.id, changes)
-        : call("vm_load_identity_entry", { encryptedEntry: entry }),
-    ),
-  )
+  await call("cache_execute_sql_batch", { statements: await Promise.all(hostKeys) })
+  await writeEntries(userId, [...rows, ...linked, ...returning])
 }
 
 /** The members of hosts and identities that refer to other entries. */

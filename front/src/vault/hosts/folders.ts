@@ -1,15 +1,5 @@
-import {
-  changeEntry,
-  deleting,
-  inTurn,
-  moving,
-  placing,
-  sealEntry,
-  workspaceOf,
-  writeEntries,
-  writeEntry,
-} from "../entries"
-import { useHosts } from "./store"
+import { deleteEntry, workspaceOf, writeEntries } from "../entries"
+import { loadHosts, useHosts } from "./store"
 import { type Line, idOf, isInside, parentOf, pathOf } from "./tree"
 
 /** Returns the folder's id. Without an id, creates a new folder. */
@@ -17,11 +7,13 @@ export async function saveFolder(id: string | null, name: string, parentId: stri
   const { userId, folders } = useHosts.getState()
   const folderId = id ?? crypto.randomUUID()
   const createdAt = folders.get(folderId)?.createdAt || Date.now()
-  const seal = () =>
-    id
-      ? changeEntry("folder", userId, id, { name })
-      : sealEntry(userId, folderId, { name, createdAt, schemaVersion: 1 }, workspaceOf(userId, parentId))
-  await inTurn(async () => writeEntry("folder", userId, await seal(), { parentId }))
+  const content = id
+    ? { members: { name } }
+    : {
+        members: { name, createdAt, schemaVersion: 1 },
+        personalWorkspaceId: await workspaceOf(userId, parentId),
+      }
+  await writeEntries(userId, [{ kind: "folder", id: folderId, place: { parentId }, ...content }])
   useHosts.setState(({ folders }) => ({
     folders: new Map(folders).set(folderId, { id: folderId, name, createdAt, parentId }),
   }))
@@ -30,25 +22,9 @@ export async function saveFolder(id: string | null, name: string, parentId: stri
 
 /** Deletes a folder. Its content moves to the parent folder. */
 export async function deleteFolder(id: string) {
-  const { userId, folders } = useHosts.getState()
-  const parentId = folders.get(id)?.parentId ?? null
-  const statements = [
-    moving("host", "folderId", userId, id, parentId),
-    moving("folder", "parentId", userId, id, parentId),
-    deleting("folder", userId, id),
-  ]
-  await inTurn(() => writeEntries(userId, [], statements))
-  useHosts.setState(({ hosts, folders }) => {
-    const rest = [...folders.values()].filter((folder) => folder.id !== id)
-    return {
-      folders: new Map(
-        rest.map((folder) => [folder.id, folder.parentId === id ? { ...folder, parentId } : folder]),
-      ),
-      hosts: new Map(
-        [...hosts].map(([key, host]) => [key, host.folderId === id ? { ...host, folderId: parentId } : host]),
-      ),
-    }
-  })
+  const { userId } = useHosts.getState()
+  await deleteEntry("folder", userId, id)
+  await loadHosts(userId)
 }
 
 /** Moves hosts and folders into a folder, or out of all. What is in a moved folder stays in it. A folder can't go into
@@ -61,11 +37,10 @@ export async function moveInto(folderId: string | null, lines: readonly Line[]) 
   const moved = able.filter((line) => !pathOf(parentOf(line), folders).some(({ id }) => ids.has(id)))
   await writeEntries(
     userId,
-    [],
     moved.map((line) =>
       line.kind === "host"
-        ? placing("host", userId, line.host.id, { folderId })
-        : placing("folder", userId, line.folder.id, { parentId: folderId }),
+        ? { kind: "host", id: line.host.id, place: { folderId } }
+        : { kind: "folder", id: line.folder.id, place: { parentId: folderId } },
     ),
   )
   const gone = new Set(moved.map(idOf))

@@ -6,8 +6,8 @@ import {
   type SqlStatement,
   call,
 } from "../../backend"
-import { deleting, inTurn, inserting } from "../entries"
-import { clearHostKey } from "./changeHost"
+import { deleteEntry, inserting } from "../entries"
+import { changeHosts } from "./changeHost"
 import { wayOf } from "./route"
 import { userOn } from "./signIn"
 import { type Host, endpointOf, useHosts } from "./store"
@@ -60,6 +60,9 @@ export async function writingHostKey(
   return inserting("cache_encrypted_fingerprint", row, "DO NOTHING")
 }
 
+/** Runs changes one after the other, also those of other windows: each starts from the result of the one before. */
+const inTurn = (change: () => Promise<unknown>) => navigator.locks.request("host-keys", change)
+
 /** Records that a connection has seen a host's key. A key that it replaces stays in the history. */
 export const noteHostKey = (key: AcceptedKey) => inTurn(() => note(key))
 
@@ -79,8 +82,12 @@ async function note({ hostId, fingerprint, hostKeyType }: AcceptedKey) {
     ...(before && isSame && { firstSeen: before.firstSeen, seenCount: before.seenCount + 1 }),
     history: before && !isSame ? [...history, { ...before, replacedAt: now }] : history,
   })
-  const statements = before ? [deleting("fingerprint", userId, before.id), writing] : [writing]
-  await call("cache_execute_sql_batch", { statements })
+  const former: SqlStatement = {
+    sql: "DELETE FROM cache_encrypted_fingerprint WHERE cacheOwnerUserId = ? AND id = ?",
+    params: [userId, before?.id ?? ""],
+    method: "run",
+  }
+  await call("cache_execute_sql_batch", { statements: [former, writing] })
 }
 
 /** Returns the hosts that share a host key because they have the same address behind the same jump hosts. */
@@ -96,10 +103,9 @@ export async function forgetHostKey(host: Host) {
   const { userId } = useHosts.getState()
   await call("host_forget_host_key", { hostname: host.host, port: host.port, hostId: host.id })
   // The keys in their entries would be trusted again after the next start.
-  for (const { id } of hostsWithKeyOf(host)) await clearHostKey(id)
+  await changeHosts(hostsWithKeyOf(host).map(({ id }) => ({ id, members: { serverFingerprint: null } })))
   const seen = await seenHostKey(host)
   if (!seen) return
-  const statements = [deleting("fingerprint", userId, seen.id)]
-  await inTurn(() => call("cache_execute_sql_batch", { statements }))
+  await inTurn(() => deleteEntry("fingerprint", userId, seen.id))
   await call("fingerprint_remove", { id: seen.id })
 }

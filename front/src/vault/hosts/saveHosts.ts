@@ -1,18 +1,7 @@
 import { type ForwardSpec, type HostInfo, call } from "../../backend"
-import {
-  changeEntry,
-  deleting,
-  inTurn,
-  readEntry,
-  resealEntry,
-  sealEntry,
-  timeOfBirth,
-  workspaceOf,
-  writeEntries,
-  writeEntry,
-} from "../entries"
-import { readHost, updateHost } from "./changeHost"
-import { type Host, endpointOf, placed, putHosts, useHosts } from "./store"
+import { readEntry, timeOfBirth, workspaceOf, writeEntries } from "../entries"
+import { changeHosts } from "./changeHost"
+import { type Host, endpointOf, useHosts } from "./store"
 
 /** The members of a host that its editor changes. Without a password or notes, the stored ones stay. Null deletes the
  *  stored password. */
@@ -64,12 +53,9 @@ export async function saveHost(id: string | null, draft: HostDraft): Promise<str
   return hostId
 }
 
-/** Saves several hosts by their ids, including new ones. If one can't be saved, the others still are, and the call
- *  rejects. Rejects if another vault is open when it's their turn. */
-export const saveHosts = (drafts: ReadonlyMap<string, HostDraft>, userId = useHosts.getState().userId) =>
-  inTurn(() => storeHosts(drafts, userId))
-
-async function storeHosts(drafts: ReadonlyMap<string, HostDraft>, userId: string) {
+/** Saves several hosts by their ids, including new ones: all of them, or none if that fails. Rejects if the vault of
+ *  `userId` isn't open. */
+export async function saveHosts(drafts: ReadonlyMap<string, HostDraft>, userId = useHosts.getState().userId) {
   const { hosts } = useHosts.getState()
   const workspaces = new Map<string | null, Promise<string>>()
   const workspaceIn = (folderId: string | null) => {
@@ -77,40 +63,24 @@ async function storeHosts(drafts: ReadonlyMap<string, HostDraft>, userId: string
     workspaces.set(folderId, found)
     return found
   }
-
-  const create = async (id: string, { folderId = null, ...draft }: HostDraft) => {
-    const entry = await sealEntry(userId, id, { ...draft, schemaVersion: 1 }, workspaceIn(folderId))
-    // An entry that can't be opened must not get into the database.
-    const info = await call("host_load", { encryptedHost: entry })
-    return { entry, folderId, open: async () => placed(info, { folderId }) }
-  }
-  const change = async (old: Host, { folderId = old.folderId, ...changes }: HostDraft) => {
-    // The saved host key and system are those of the server at the old address.
-    const moved = endpointOf(old) !== endpointOf(changes)
-    const entry = await changeEntry("host", userId, old.id, {
-      ...changes,
-      ...(moved && { serverFingerprint: null, os: null }),
-    })
-    const open = async () => {
-      await updateHost(old.id, { ...changes, ...(moved && { os: null }) })
-      return placed((await readHost(old.id)).metadata, { ...old, folderId })
+  const changeFor = async ([id, { folderId, ...draft }]: [string, HostDraft]) => {
+    const place = folderId === undefined ? {} : { folderId }
+    const old = hosts.get(id)
+    if (!old) {
+      const members = { createdAt: timeOfBirth(), schemaVersion: 1, ...draft }
+      return { id, place, members, personalWorkspaceId: await workspaceIn(folderId ?? null) }
     }
-    return { entry, folderId, open }
+    const isLost = old.passwordIdentityId && !isForPassword(draft, old)
+    // The saved host key and system are those of the server at the old address.
+    const hasMoved = endpointOf(old) !== endpointOf(draft)
+    const members = {
+      ...draft,
+      ...(isLost && { password: draft.password ?? null, passwordIdentityId: null }),
+      ...(hasMoved && { serverFingerprint: null, os: null }),
+    }
+    return { id, place, members }
   }
-
-  const results = await Promise.allSettled(
-    [...drafts].map(([id, draft]) => {
-      const old = hosts.get(id)
-      const isLost = old?.passwordIdentityId && !isForPassword(draft, old)
-      const whole = isLost ? { ...draft, password: draft.password ?? null, passwordIdentityId: null } : draft
-      return old ? change(old, whole) : create(id, whole)
-    }),
-  )
-  const sealed = results.flatMap((result) => (result.status === "fulfilled" ? result.value : []))
-  const rows = sealed.map(({ entry, folderId }) => ({ kind: "host", entry, place: { folderId } }) as const)
-  await writeEntries(userId, rows)
-  putHosts(await Promise.all(sealed.map(({ open }) => open())))
-  for (const result of results) if (result.status === "rejected") throw result.reason
+  await changeHosts(await Promise.all([...drafts].map(changeFor)), userId)
 }
 
 /** Whether this way to sign in uses a host's saved password. That is the host's own, also for servers that require it
@@ -121,11 +91,12 @@ export const isForPassword = ({ authType, identityId }: HostDraft, { passwordIde
 /** Deletes hosts with their port forwards, which may be running, and with what agents may do on them. */
 export async function deleteHosts(ids: readonly string[]) {
   const { userId, hosts } = useHosts.getState()
-  const statements = ids.map((id) => deleting("host", userId, id))
-  await inTurn(() => writeEntries(userId, [], statements))
+  await writeEntries(
+    userId,
+    ids.map((id) => ({ kind: "host", id, isDeleted: true })),
+  )
   useHosts.setState(({ hosts }) => ({ hosts: new Map([...hosts].filter(([id]) => !ids.includes(id))) }))
   const ends = ids.flatMap((hostId) => [
-    call("host_unload", { hostId }),
     call("agents_set_host_share", { hostId, share: null }),
     call("agents_set_host_blocked", { hostId, blocked: false }),
     ...(hosts.get(hostId)?.portForwards ?? []).map(({ id }) =>
@@ -152,10 +123,7 @@ export async function duplicateHost(hostId: string): Promise<string> {
       targetPersonalWorkspaceId: personalWorkspaceId,
     },
   })
-  const copy = { id, teamId: null, personalWorkspaceId, ...seal }
-  const entry = await resealEntry(userId, copy, { createdAt: timeOfBirth() })
-  const info = await call("host_load", { encryptedHost: entry })
-  await writeEntry("host", userId, entry, { folderId })
-  putHosts([placed(info, { folderId })])
+  const members = { createdAt: timeOfBirth() }
+  await changeHosts([{ id, personalWorkspaceId, seal, members, place: { folderId } }])
   return id
 }

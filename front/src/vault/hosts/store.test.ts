@@ -1,8 +1,8 @@
 import { expect, test, vi } from "vitest"
 
 import "../../../stand-in/backend"
-import { call } from "../../backend"
-import { readEntry, sealEntry, writeEntry } from "../entries"
+import { call, on } from "../../backend"
+import { readEntry, writeEntries } from "../entries"
 import { deleteFolder, moveInto, saveFolder } from "./folders"
 import { forgetHostKey, hostsWithKeyOf, noteHostKey, seenHostKey } from "./hostKeys"
 import { keepHostKey, keepHostSignInKey, readHost, saveHostPassword, saveSystem } from "./changeHost"
@@ -73,10 +73,10 @@ test("other windows load a changed host again only when the back end knows the c
     const { name, passwordLength } = (await readHost(id)).metadata
     return `${name} ${passwordLength}`
   }
-  vi.stubGlobal("localStorage", { setItem: () => loaded.push(load()) })
+  const stop = on("entries-changed", () => void loaded.push(load()))
   await saveHost(id, { ...draft, name: "shop" })
   await saveHostPassword(id, "me", "longer password")
-  vi.unstubAllGlobals()
+  stop()
   expect(await Promise.all(loaded)).toEqual(["shop 6", "shop 15"])
 })
 
@@ -202,23 +202,23 @@ test("hosts with the same address behind different jump hosts have keys of their
 
 test("other windows are notified once when many hosts are saved together", async () => {
   await loadHosts("me")
-  const setItem = vi.fn()
-  vi.stubGlobal("localStorage", { setItem })
+  const changed = vi.fn()
+  const stop = on("entries-changed", changed)
   const folderId = await saveFolder(null, "Customers", null)
   await saveHosts(
     new Map(Array.from({ length: 50 }, (_, index) => [`many-${index}`, { ...draft, folderId }])),
   )
-  expect(setItem).toHaveBeenCalledTimes(2)
+  expect(changed).toHaveBeenCalledTimes(2)
   await deleteFolder(folderId)
-  expect(setItem).toHaveBeenCalledTimes(3)
-  vi.unstubAllGlobals()
+  expect(changed).toHaveBeenCalledTimes(3)
+  stop()
   await loadHosts("me")
   expect(useHosts.getState().hosts.get("many-49")).toMatchObject({ name: "web", folderId: null })
 })
 
 test("renaming a folder keeps its other data, and new hosts in it get its workspace", async () => {
   const payload = { name: "Old", createdAt: 1, icon: "attic" }
-  await writeEntry("folder", "me", await sealEntry("me", "f1", payload, "elsewhere"))
+  await writeEntries("me", [{ kind: "folder", id: "f1", personalWorkspaceId: "elsewhere", members: payload }])
   await loadHosts("me")
   await saveFolder("f1", "New", null)
   const { encryptedPayload } = await readEntry("folder", "me", "f1")
@@ -229,7 +229,8 @@ test("renaming a folder keeps its other data, and new hosts in it get its worksp
 })
 
 test("an unreadable folder keeps its place and its hosts", async () => {
-  await writeEntry("folder", "me", await sealEntry("me", "f2", { name: "Good", createdAt: 1 }, "me"))
+  const members = { name: "Good", createdAt: 1 }
+  await writeEntries("me", [{ kind: "folder", id: "f2", personalWorkspaceId: "me", members }])
   const host = await saveHost(null, { ...draft, folderId: "f1" })
   const { invoke } = window.__VOSTEL__
   window.__VOSTEL__.invoke = (command, args) => {

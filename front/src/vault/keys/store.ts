@@ -3,14 +3,13 @@ import { create } from "zustand"
 import { type EntrySummary, type HostInfo, type SealedEntry, type Fido2Key, call } from "../../backend"
 import { byName } from "../../ui/text"
 import {
+  type Change,
   type Unreadable,
-  changeEntry,
   deleteEntry,
-  inTurn,
   readEntries,
-  readEntry,
-  sealEntry,
-  writeEntry,
+  timeOfBirth,
+  workspaceOf,
+  writeEntries,
 } from "../entries"
 
 interface Keys {
@@ -39,7 +38,7 @@ export const useKeys = create<Keys>(() => nothing)
 export async function loadKeys(userId: string): Promise<void> {
   if (useKeys.getState().userId !== userId) useKeys.setState({ ...nothing, userId }, true)
   const before = useKeys.getState()
-  const state = await inTurn(() => openKeys(userId)).catch((reason) => ({ error: String(reason) }))
+  const state = await openKeys(userId).catch((reason) => ({ error: String(reason) }))
   const now = useKeys.getState()
   if (now.userId !== userId) return
   if (now !== before) return loadKeys(userId) // as in `loadHosts`
@@ -136,37 +135,38 @@ const kinds = {
   keys: {
     list: "keys",
     type: "ssh-key",
-    load: "vm_load_key_entry",
     loadAll: "vm_load_key_entries",
   },
   identity: {
     list: "identities",
     type: "identity",
-    load: "vm_load_identity_entry",
     loadAll: "vm_load_identity_entries",
   },
 } as const
 
 /** Adds a key to the open vault. Rejects if that isn't the vault of `userId`. */
 export const addKey = (payload: KeyPayload, userId?: string) => add("keys", payload, userId)
-export const changeKey = (id: string, changes: Partial<KeyPayload>) => change("keys", id, changes)
-/** Saves a key that the back end has sealed in the vault. */
-export const keepKey = (entry: SealedEntry) => put("keys", entry)
-export const saveIdentity = (id: string | null, payload: IdentityPayload) =>
-  id ? change("identity", id, payload) : add("identity", payload)
+export const changeKey = (id: string, members: Partial<KeyPayload>) => write("keys", { id, members })
+/** Saves a key that the back end has sealed for the vault. */
+export const keepKey = ({ id, personalWorkspaceId, ...seal }: SealedEntry) =>
+  write("keys", { id, personalWorkspaceId, seal, members: {} })
+export const saveIdentity = (id: string | null, members: IdentityPayload) =>
+  id ? write("identity", { id, members }) : add("identity", members)
 
 async function add(kind: keyof typeof kinds, payload: object, userId = useKeys.getState().userId) {
-  const { type } = kinds[kind]
-  return put(kind, await sealEntry(userId, crypto.randomUUID(), { type, ...payload }))
+  const members = { createdAt: timeOfBirth(), type: kinds[kind].type, ...payload }
+  const personalWorkspaceId = await workspaceOf(userId)
+  return write(kind, { id: crypto.randomUUID(), personalWorkspaceId, members }, userId)
 }
 
 /** Uses this passphrase for a key until the vault is locked, without saving it in the vault. */
-export const changePassphrase = (id: string, passphrase: string) => change("keys", id, { passphrase }, false)
+export const changePassphrase = (id: string, passphrase: string) =>
+  write("keys", { id, members: { passphrase }, untilLocked: true })
 
 /** Saves the passphrase that the back end uses in the vault. */
 export async function keepPassphrase(id: string) {
   const { passphrase } = await call("vm_get_entry_data", { entryId: id, includeSensitive: true })
-  await change("keys", id, { passphrase })
+  await changeKey(id, { passphrase })
 }
 
 /** Gives an identity a password, unless it has one. Without `save`, it's only used until the vault is locked. Returns
@@ -175,37 +175,24 @@ export async function giveIdentityPassword(id: string, password: string, save: b
   // Another window may have given it one that this page doesn't know of.
   const { metadata } = await call("vm_get_entry_data", { entryId: id, includeSensitive: false })
   if (metadata.hasPassword) return false
-  await change("identity", id, { password }, save)
+  await write("identity", { id, members: { password }, untilLocked: !save })
   return true
 }
 
-const change = (kind: keyof typeof kinds, id: string, changes: object, keep = true) =>
-  inTurn(async () => put(kind, await changeEntry(kind, useKeys.getState().userId, id, changes), keep))
-
-/** Opens the entry before it's written, because an entry that can't be opened must not get into the database. The back
- *  end uses the entry until the next start, even if `keep` is false. */
-async function put(kind: keyof typeof kinds, encryptedEntry: SealedEntry, keep = true): Promise<string> {
-  const { list, load } = kinds[kind]
-  const { userId } = useKeys.getState()
-  const summary = await call(load, { encryptedEntry })
-  try {
-    if (keep) await writeEntry(kind, userId, encryptedEntry)
-  } catch (reason) {
-    await takeBack(kind, userId, encryptedEntry.id)
-    throw reason
-  }
-  useKeys.setState((state) => {
-    const all = new Map(state[list]).set(summary.entryId, summary)
-    return { [list]: inOrder(all.values()) }
-  })
-  return summary.entryId
-}
-
-/** Makes the back end use an entry as it's stored, or not at all, because a change couldn't be saved. */
-async function takeBack(kind: keyof typeof kinds, userId: string, id: string) {
-  const stored = await readEntry(kind, userId, id).catch(() => null)
-  if (stored) await call(kinds[kind].load, { encryptedEntry: stored })
-  else await call("vm_unload_entry", { entryId: id })
+/** Creates or changes a key or an identity, and returns its id. */
+async function write(
+  kind: keyof typeof kinds,
+  change: Omit<Change, "kind">,
+  userId = useKeys.getState().userId,
+): Promise<string> {
+  const { list } = kinds[kind]
+  const { id: entryId } = change
+  await writeEntries(userId, [{ ...change, kind }])
+  const { metadata } = await call("vm_get_entry_data", { entryId, includeSensitive: false })
+  useKeys.setState((state) => ({
+    [list]: inOrder(new Map(state[list]).set(entryId, metadata).values()),
+  }))
+  return entryId
 }
 
 export const deleteKey = (id: string) => remove("keys", id)
@@ -215,7 +202,6 @@ async function remove(kind: keyof typeof kinds, id: string) {
   const { list } = kinds[kind]
   const { userId } = useKeys.getState()
   await deleteEntry(kind, userId, id)
-  await call("vm_unload_entry", { entryId: id })
   useKeys.setState((state) => {
     const rest = new Map(state[list])
     rest.delete(id)

@@ -105,7 +105,7 @@ test("nothing is imported into a vault that was opened while a key was read", as
   const answer = bridge.invoke
   const owners = new Set()
   const invoke = vi.spyOn(bridge, "invoke").mockImplementation(async (command, args: any) => {
-    const owner = args?.expectedUserId ?? args?.input?.expectedUserId
+    const owner = args?.userId ?? args?.input?.expectedUserId
     if (command === "ssh_config_seal_key") await loadHosts("other")
     if (owner) {
       owners.add(owner)
