@@ -1,3 +1,4 @@
+#include "base/clock.h"
 #include "base/log.h"
 #include "bridge/events.h"
 #include "cache/cache.h"

@@ -1,5 +1,4 @@
 #include "base/log.h"
-#include "base/text.h"
 #include "crypto/entry_binding.h"
 #include "vault/command_groups.h"
 #include "vault/entry_cipher.h"
