@@ -350,7 +350,10 @@ const answers: Answers = {
   }),
   ssh_connect_with_vault_entry: ({ input }) => connect(input),
   async sftp_open_session({ input }) {
-    await reach(input.hostEntryId, input.connectionId, input)
+    await reach(input.hostEntryId, input.connectionId, input).catch((why) => {
+      became(input.sessionId, "error", { errorMessage: String(why), errorKind: kindOf(why) })
+      throw why
+    })
     const { username, host: hostname, port } = entries.get(input.hostEntryId)
     const session = { remoteHome: "/home/deploy", username, privilegeMode: "standard" }
     became(input.sessionId, "connected", { ...session, elevatedVia: null, server: `${hostname}:${port}` })

@@ -98,18 +98,24 @@ workspace::Sessions shown_sessions(account::KeyManagerState& keys) {
 }
 
 void show_files(sessions::FileSessions& files, workspace::Workspace& workspace) {
-  auto failed = [&workspace](auto& id, auto& why) { workspace.session_changed(id, error, failure(why)); };
+  auto lost = [&workspace](auto& id, auto& why) { workspace.session_changed(id, error, failure(why)); };
+  auto failed = [&workspace](auto& id, auto& why) {
+    workspace.session_changed(id, error, [&](auto& tab, auto& metadata) {
+      failure(why)(tab, metadata);
+      metadata.remoteHome = {};  // tells pages that no connection was lost
+    });
+  };
   auto began = [&workspace](const sessions::SftpSessionState& state, const connect::Server& server) {
     workspace.session_changed(state.sessionId, connected, [&](auto& tab, auto& metadata) {
       metadata.server = name_of(server);
+      metadata.privilegeMode = std::string(record::name_of(state.privilegeMode));
+      metadata.elevatedVia = state.elevatedVia;
       if (tab.sftpSessionId != state.sessionId) return;  // an editor's tab
       metadata.remoteHome = sessions::to_page(state.remoteHome.bytes);
       metadata.username = state.username;
-      metadata.privilegeMode = std::string(record::name_of(state.privilegeMode));
-      metadata.elevatedVia = state.elevatedVia;
     });
   };
-  files.watch({.began = began, .silent = silent_in(workspace), .lost = failed, .failed = failed});
+  files.watch({.began = began, .silent = silent_in(workspace), .lost = lost, .failed = failed});
 }
 
 ShownAccount::ShownAccount(account::Scope& scope, account::KeyManagerState& keys,

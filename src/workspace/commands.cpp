@@ -55,10 +55,12 @@ std::optional<Text> session_of(const Tab& tab) {
   return tab.sshSessionId ? tab.sshSessionId : tab.sftpSessionId;
 }
 
-/// Replaces a page's status of a session by the session's own, if the session exists.
+/// Replaces a page's status of a session by the session's own, if the session exists. A lost one may be
+/// connecting again.
 template <class Status>
 void correct(const Workspace& workspace, const std::optional<Text>& session, Status& status) {
-  if (auto known = session ? workspace.sessions().status(*session) : std::nullopt) status = *known;
+  auto known = session ? workspace.sessions().status(*session) : std::nullopt;
+  if (known && !(known == TabStatus::error && status == TabStatus::connecting)) status = *known;
 }
 
 /// The new tab becomes active only if the window has no active tab.
@@ -68,7 +70,8 @@ Result<SessionTab> session_create_tab(Workspace& workspace, Window window, Creat
 }
 Result<SessionTab> session_update_tab(Workspace& workspace, Text tab, TabUpdates updates) {
   auto session = session_of(updates);
-  if (auto* shown = workspace.state().tab(tab); shown && !session) session = session_of(*shown);
+  if (auto* shown = workspace.state().tab(tab); shown && !session && updates.status)
+    session = session_of(*shown);
   correct(workspace, session, updates.status);
   return workspace.change(update_tab, tab, std::move(updates));
 }

@@ -98,10 +98,7 @@ std::vector<std::string> Windows::losses_with(const std::vector<std::string>& pa
   };
   auto& sessions = workspace_.sessions();
   auto with_files = [](auto& test) {
-    return [&test](const SessionTab& tab) {
-      // While it reconnects, its transfers wait in the session that was lost.
-      return tab.sftpSessionId && test(tab.metadata.fileSessionId.value_or(*tab.sftpSessionId));
-    };
+    return [&test](const SessionTab& tab) { return tab.sftpSessionId && test(*tab.sftpSessionId); };
   };
   add("Programs running on {} will be stopped.",
       [&](auto& tab) { return tab.sshSessionId && sessions.runs_program(*tab.sshSessionId); });

@@ -7,8 +7,7 @@ namespace {
 
 /// Whether a tab shows the state of this session. An editor's session is the one that opened its file.
 bool is_of(const SessionTab& tab, const std::string& session) {
-  return tab.sshSessionId == session || tab.sftpSessionId == session ||
-         (tab.type == TabType::file_editor && tab.metadata.fileSessionId == session);
+  return tab.sshSessionId == session || tab.sftpSessionId == session || tab.metadata.fileSessionId == session;
 }
 
 }  // namespace

@@ -181,6 +181,31 @@ TEST_F(ShownSessions, ShowTheStateOfFileSessionsInTheirTabs) {
   EXPECT_THAT(std::string(lost.at("metadata").at("errorMessage").as_string()), testing::EndsWith("."));
   EXPECT_EQ(lost.at("metadata").at("currentDirectory"), "/tmp");
 
+  // An editor that was root comes back as the user, whichever tab reconnects.
+  backend.call("session_create_tab",
+               {{"config",
+                 {{"id", "editor"},
+                  {"title", "motd"},
+                  {"tabType", "file-editor"},
+                  {"status", "error"},
+                  {"metadata", {{"fileSessionId", "f1"}, {"server", "old"}, {"elevatedVia", "sudo"}}}}}});
+  for (std::string id : {"tab", "editor"}) {
+    json::object connects{
+        {"tabId", id}, {"updates", {{"status", "connecting"}}}, {"metadata", json::object()}};
+    backend.call("session.change_tab", connects);
+    EXPECT_EQ(tab().at("status"), "connecting");
+    connects.at("updates").as_object().clear();
+    backend.call("session.change_tab", connects);
+    EXPECT_EQ(tab().at("status"), "connecting") << "although the session is still lost";
+  }
+  backend.call("sftp_open_session", {{"input", {{"hostEntryId", "box"}, {"sessionId", "f1"}}}});
+  for (int count = 0; count < 2; ++count) {
+    auto back = tab();
+    EXPECT_EQ(back.at("status"), "connected");
+    for (auto key : {"server", "elevatedVia", "privilegeMode"})
+      EXPECT_EQ(back.at("metadata").at(key), connected.at("metadata").at(key)) << key;
+  }
+
   json::object updates{{"sftpSessionId", "f2"}, {"status", "connecting"}};
   backend.call("session_update_tab", {{"tabId", "tab"}, {"updates", updates}});
   EXPECT_EQ(tab().at("status"), "connecting");

@@ -375,7 +375,8 @@ export interface Commands {
   sftp_list_jobs(args: { sessionId: string }): TransferJob[]
   sftp_list_transfer_batches(args: { sessionId: string }): TransferBatch[]
   sftp_mkdir(args: { sessionId: string; path: PagePath }): null
-  /** With the id of a terminal on the same host, starts in the folder that its shell is in. */
+  /** With the id of a session whose connection was lost, connects that session again. With the id of a terminal
+   *  on the same host, starts in the folder that its shell is in. */
   sftp_open_session(args: { input: SftpOpenSessionInput }): SftpSessionState
   /** Opens a local copy in a program. The back end never uploads it: see "sftp://file-watcher-changed". */
   sftp_open_with_external(args: { sessionId: string; remotePath: PagePath; programPath: PagePath }): WatchInfo
@@ -2916,14 +2917,12 @@ export interface SftpOpenSessionInput {
   jumpOverrideIdentityIds?: Record<string, string>
   /** The teams whose hosts accept only hardware keys. */
   hardwareKeyTeamIds?: string[]
-  /** a new id if there is none */
+  /** of a lost session to connect again; else a new one */
   sessionId?: string | null
   /** the terminal whose working folder to show first */
   terminalSessionId?: string | null
   /** the file session whose connection to share */
   besideSessionId?: string | null
-  /** Whether transfers and open copies of lost sessions on this host wait for another session. */
-  leavesTransfers?: boolean | null
 }
 
 /** What a page needs to know of a file session. */

@@ -12,8 +12,8 @@ const states: Record<TabStatus, StateName> = {
   error: "lost",
 }
 
-/** Whether the last attempt to connect a pane has failed. Otherwise its session has ended, or was lost. Each attempt
- *  clears the home folder on a host. */
+/** Whether the last attempt to connect a pane has failed. Otherwise its session has ended, or was lost. A failed
+ *  attempt clears the home folder on a host. */
 export const failedToConnect = ({ type, status, metadata }: SessionTab) =>
   isOffline(status) && (type === "ssh" ? !!metadata.errorKind : type === "sftp" && !metadata.remoteHome)
 

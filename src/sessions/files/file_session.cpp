@@ -319,28 +319,63 @@ Task<SftpResult<FileSession::Parts>> FileSessions::begin(connect::Asker& asker,
   co_return std::move(*parts);
 }
 
-Task<SftpResult<SftpSessionState>> FileSessions::open(ReservedId reserved, connect::Asker& asker,
-                                                      vault::SharedHost host, SftpOpenSessionInput input) {
+Task<Result<SftpSessionState>> FileSessions::open_once(std::string id, Task<Result<SftpSessionState>> open) {
+  auto [place, is_first] = opening_.try_emplace(id);
+  if (is_first) place->second = std::make_shared<Opening>(rt::Signal(scope_.back_end()));
+  auto opening = place->second;
+  if (is_first) {
+    opening->result = co_await std::move(open);
+    opening_.erase(id);
+    opening->ended.notify_all();
+  }
+  while (!opening->result) co_await opening->ended.wait();
+  co_return *opening->result;
+}
+
+Task<SftpResult<SftpSessionState>> FileSessions::open(std::string id, connect::Asker& asker,
+                                                      vault::SharedHost host, SftpOpenSessionInput input,
+                                                      WatchedCopies& copies) {
   log.info("[SFTP] open_session_from_host_entry: Opening SFTP session for host {}", input.hostEntryId);
   log.debug("[SFTP] open_session_from_host_entry: Host {} loaded ({} jump host(s))", input.hostEntryId,
             host->jumpHostIds.size());
+  auto lost = sessions_.find<FileSession>(id);
+  if (lost && lost->is_connected()) {  // another pane was faster
+    watcher_.began(lost->state(), lost->connection()->server());
+    co_return lost->state();
+  }
+  std::optional<ReservedId> reserved;
+  if (!lost) {
+    auto is_new = sessions_.reserve(id);
+    if (!is_new) co_return invalid_input(std::move(is_new.error().text));
+    reserved.emplace(std::move(*is_new));
+  }
   auto parts = CO_TRY(co_await begin(asker, input));
   // An unknown server may have ended the connection because of the first program. It gets no more of them.
   bool is_lost = !parts.connection->ssh().is_open();
   if (is_lost && connector_.runs_several(*parts.connection) == false)
     parts = CO_TRY(co_await begin(asker, input));
-  parts.state.sessionId = reserved.id();
+  parts.state.sessionId = id;
   // Not from the vault: a shared connection may lead to where the host was before.
   parts.state.hostname = parts.connection->hostname();
   parts.state.port = parts.connection->port();
   auto session = std::make_shared<FileSession>(scope_, connector_, std::move(parts), for_root_);
-  if (auto opened = reserved.open(session); !opened) {
+  bool is_same = lost && lost->is_open() && lost->connection()->server() == session->connection()->server();
+  if (lost && !is_same) co_await copies.end_session(id);
+  if (auto kept = reserved_ids_.extract(id)) reserved.emplace(std::move(kept.mapped()));
+  // Without an id, the lost session was closed meanwhile.
+  auto opened = reserved ? reserved->open(session) : fail(ErrorKind::cancelled, "Connection cancelled");
+  if (!opened) {
     log.warn("[SFTP] open_session_from_host_entry: Session was opened for a previous account; closing it");
     co_await session->disconnect();
     co_return invalid_input(std::move(opened.error().text));
   }
-  auto& id = session->state().sessionId;
-  reserved_ids_.emplace(id, std::move(reserved));
+  reserved_ids_.emplace(id, std::move(*reserved));
+  if (lost) {
+    auto leave = [](std::shared_ptr<FileSession> lost) -> Task<> { co_await lost->disconnect(); };
+    scope_.spawn(leave(std::move(lost)));
+    transfers_.reconnected(id, is_same);
+    copies.reconnected(id);
+  }
   watcher_.began(session->state(), session->connection()->server());
   scope_.spawn(follow(id, session, session->lost()));
   log.info("[SFTP] open_session_from_host_entry: Session {} stored (total sessions: {})", id, count());
@@ -370,7 +405,7 @@ SftpResult<std::shared_ptr<FileSession>> FileSessions::find(const std::string& i
   return not_found("SFTP session " + id);
 }
 
-std::vector<std::string> FileSessions::like(const std::string& id, bool only_lost) const {
+std::vector<std::string> FileSessions::like(const std::string& id) const {
   std::vector<std::string> found;
   auto session = sessions_.find<FileSession>(id);
   if (!session) return found;
@@ -378,8 +413,7 @@ std::vector<std::string> FileSessions::like(const std::string& id, bool only_los
     return std::tie(session.connection()->input().hostEntryId, session.connection()->server());
   };
   for (auto& other : sessions_.all<FileSession>())
-    if (!(only_lost && other->is_connected()) && host(*other) == host(*session))
-      found.push_back(other->state().sessionId);
+    if (host(*other) == host(*session)) found.push_back(other->state().sessionId);
   return found;
 }
 

@@ -112,14 +112,12 @@ TransferQueue::Surroundings around_transfers(account::Scope& scope, const bridge
                                              const Sessions& sessions);
 
 struct SftpOpenSessionInput : connect::ConnectInput {
-  std::optional<std::string> sessionId;          ///< a new id if there is none
+  std::optional<std::string> sessionId;          ///< of a lost session to connect again; else a new one
   std::optional<std::string> terminalSessionId;  ///< the terminal whose working folder to show first
   std::optional<std::string> besideSessionId;    ///< the file session whose connection to share
-  /// Whether transfers and open copies of lost sessions on this host wait for another session.
-  std::optional<bool> leavesTransfers;
 };
 BOOST_DESCRIBE_STRUCT(SftpOpenSessionInput, (connect::ConnectInput),
-                      (sessionId, terminalSessionId, besideSessionId, leavesTransfers))
+                      (sessionId, terminalSessionId, besideSessionId))
 
 /// Opens and ends the file sessions of an account. Where possible, a session shares the connection of a
 /// terminal on the same host, so that the user doesn't sign in again.
@@ -150,13 +148,16 @@ class FileSessions {
     watcher_.failed(session_id, why);
   }
 
-  Task<SftpResult<SftpSessionState>> open(ReservedId reserved, connect::Asker& asker, vault::SharedHost host,
-                                          SftpOpenSessionInput input);
+  /// Opens a session, or connects a lost one again. That keeps its id, and its transfers and the local copies
+  /// of its files go on, unless the host is another server now.
+  Task<SftpResult<SftpSessionState>> open(std::string id, connect::Asker& asker, vault::SharedHost host,
+                                          SftpOpenSessionInput input, WatchedCopies& copies);
+  /// Runs `open`, which opens a session. While another pane does the same, waits for its result instead.
+  Task<Result<SftpSessionState>> open_once(std::string id, Task<Result<SftpSessionState>> open);
 
   SftpResult<std::shared_ptr<FileSession>> find(const std::string& id) const;
-  /// Returns the ids of the sessions with the same host, host key and user, or of those that have lost their
-  /// connection.
-  std::vector<std::string> like(const std::string& id, bool only_lost) const;
+  /// Returns the ids of the sessions with the same host, host key and user.
+  std::vector<std::string> like(const std::string& id) const;
   size_t count() const { return sessions_.all<FileSession>().size(); }
 
   /// Ends a session, its transfers and the local copies of its files.
@@ -165,6 +166,11 @@ class FileSessions {
   void close();
 
  private:
+  struct Opening {  ///< whose result several panes may wait for
+    rt::Signal ended;
+    std::optional<Result<SftpSessionState>> result = {};
+  };
+
   std::shared_ptr<connect::Connection> shared_connection(const SftpOpenSessionInput& input) const;
   Task<SftpResult<FileSession::Parts>> begin(connect::Asker& asker, const SftpOpenSessionInput& input);
   Task<SftpResult<FileSession::Parts>> start(connect::Asker& asker, const SftpOpenSessionInput& input);
@@ -179,6 +185,7 @@ class FileSessions {
   TransferQueue& transfers_;
   FileSession::ForRoot for_root_;
   std::map<std::string, ReservedId> reserved_ids_;
+  std::map<std::string, std::shared_ptr<Opening>> opening_;
   Watcher watcher_;
 };
 

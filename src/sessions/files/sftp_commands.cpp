@@ -12,43 +12,31 @@ namespace {
 
 // Sessions
 
-/// Continues the transfers and open copies of lost sessions on the same host in a new session.
-void take_over_lost(const FileSessions& files, TransferQueue& transfers, WatchedCopies& copies,
-                    const std::string& session) {
-  for (auto& lost : files.like(session, true)) {
-    transfers.take_over(lost, session);
-    copies.take_over(lost, session);
-  }
-}
-
 Task<Result<SftpSessionState>> open_session(const update::MandatoryGate& updates,
                                             const vault::HostManagerState& hosts, FileSessions& files,
-                                            ReservedId reserved, connect::Asker& asker,
+                                            WatchedCopies& copies, std::string id, connect::Asker& asker,
                                             SftpOpenSessionInput input) {
   CO_TRY(co_await updates.check_mandatory_update_gate("SFTP session"));
   constexpr std::string_view failure = "Failed to open SFTP session: ";
   auto host = hosts.find(input.hostEntryId);
   if (!host) co_return answer<SftpSessionState>(failure, not_found("Host " + input.hostEntryId));
-  co_return answer(failure,
-                   co_await files.open(std::move(reserved), asker, std::move(host), std::move(input)));
+  co_return answer(failure, co_await files.open(id, asker, std::move(host), std::move(input), copies));
 }
 
-/// With the id of a terminal on the same host, starts in the folder that its shell is in.
-Task<Result<SftpSessionState>> sftp_open_session(const update::MandatoryGate& updates, Sessions& sessions,
+/// With the id of a session whose connection was lost, connects that session again. With the id of a terminal
+/// on the same host, starts in the folder that its shell is in.
+Task<Result<SftpSessionState>> sftp_open_session(const update::MandatoryGate& updates,
                                                  connect::ConnectionManager& attempts,
                                                  const vault::HostManagerState& hosts, FileSessions& files,
-                                                 TransferQueue& transfers, WatchedCopies& copies,
-                                                 SftpOpenSessionInput input) {
-  auto reserved = CO_TRY(sessions.reserve(input.sessionId.value_or(new_id())));
-  auto id = reserved.id();
-  bool takes_over = !input.leavesTransfers.value_or(false);
-  auto asker = attempts.register_connection(input, id);
-  auto opened = co_await open_session(updates, hosts, files, std::move(reserved), *asker, std::move(input));
-  if (!opened)
-    files.note_failure(id, opened.error());
-  else if (takes_over)
-    take_over_lost(files, transfers, copies, id);
-  co_return opened;
+                                                 WatchedCopies& copies, SftpOpenSessionInput input) {
+  auto id = input.sessionId.value_or(new_id());
+  auto open = [&]() -> Task<Result<SftpSessionState>> {
+    auto asker = attempts.register_connection(input, id);
+    auto opened = co_await open_session(updates, hosts, files, copies, id, *asker, std::move(input));
+    if (!opened) files.note_failure(id, opened.error());
+    co_return opened;
+  };
+  co_return co_await files.open_once(id, open());
 }
 
 Task<Result<void>> sftp_close_session(FileSessions& files, WatchedCopies& copies, std::string sessionId) {
@@ -110,7 +98,7 @@ Task<Result<void>> sftp_rename(const FileSessions& sessions, WatchedCopies& copi
   auto rename = answer_with(sessions, sessionId, "Failed to rename: ", [from, to](auto files) {
     return rename_entry(files, from.bytes, to.bytes);
   });
-  return copies.follow_rename(sessions.like(sessionId, false), from.bytes, to.bytes, std::move(rename));
+  return copies.follow_rename(sessions.like(sessionId), from.bytes, to.bytes, std::move(rename));
 }
 
 /// Reads text of at most 5 MiB.

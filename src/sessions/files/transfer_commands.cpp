@@ -18,6 +18,12 @@ Task<SftpResult<std::optional<Attributes>>> look_at_source(std::shared_ptr<Files
   co_return *found;
 }
 
+/// Fails if a session has ended or reconnected, maybe to another server, which must not get its transfers.
+SftpResult<void> still_open(const FileSession& session) {
+  if (session.is_open()) return {};
+  return not_found("SFTP session " + session.state().sessionId);
+}
+
 /// A file that a page wants to copy.
 struct FileToCopy {
   PagePath localPath, remotePath;
@@ -53,6 +59,7 @@ Task<SftpResult<std::string>> enqueue(Parties parties, TransferDirection directi
         look_at_source(session->files(), there, "Use enqueue_directory_download for directories."));
   }
   if (!source) co_return std::unexpected(std::move(source.error()));
+  CO_TRY(still_open(*session));
   if (copy) {
     there = copy->real_path;
     if (!policy) policy = copy->has_rival ? ConflictPolicy::ask : ConflictPolicy::overwrite;
@@ -114,8 +121,8 @@ Task<SftpResult<TransferBatch>> enqueue_folder(const FileSessions& sessions, Tra
   bool as_root = session->root_access();
   rt::FileWork watched(co_await rt::asio::this_coro::executor);
   auto folder = CO_TRY(co_await rt::on(file_strand(), prepare_folder(session->files(), std::move(to_copy))));
+  CO_TRY(still_open(*session));
   session.reset();
-  CO_TRY(sessions.find(session_id));  // it may have ended meanwhile
   for (auto& file : folder.files) file.as_root = as_root;
   TransferBatch batch = folder.batch;
   co_await transfers.add(std::move(folder.batch), std::move(folder.files));

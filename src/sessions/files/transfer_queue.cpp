@@ -22,6 +22,7 @@ constexpr int most_stalls = 3;  // a disk that never responds must not keep a jo
 constexpr int patience_with_silence = 10;
 
 constexpr const char* session_gone = "SFTP session no longer exists";
+constexpr const char* other_server = "The host's address, user or key has changed";
 constexpr const char* needs_root = "This transfer was started as root. Browse as root, then retry it.";
 
 std::string_view name_of(JobStatus status) {
@@ -197,6 +198,7 @@ SftpResult<void> TransferQueue::cancel(const std::string& id) {
   // Those that failed with the connection must not go on after it.
   if (auto* batch = find_batch(id))
     for (auto& job : jobs_of_batch(batch->record)) job->cut_off = false;
+  if (auto job = find(id)) (*job)->cut_off = false;
   auto allows = [](JobStatus status) { return !is_finished(status); };
   return take_step(id, "cancel", allows, JobStatus::cancelled, [&](auto& job) {
     if (job->run) job->run->cancel.cancel();
@@ -220,6 +222,9 @@ SftpResult<void> TransferQueue::retry(const std::string& id) {
 
 void TransferQueue::begin_anew(const SharedJob& job) {
   job->record->transferredBytes = 0;
+  // Known from the time when it was added.
+  job->file.source.reset();
+  job->file.target_is_new = false;
   set_status(job, JobStatus::queued);
 }
 
@@ -332,22 +337,35 @@ Task<> TransferQueue::forget_session(std::string session_id) {
   std::erase_if(batches_, [&](auto& batch) { return batch.record.sessionId == session_id; });
 }
 
-void TransferQueue::take_over(const std::string& lost_session, const std::string& session_id) {
-  auto lost = sessions_.extract(lost_session);
-  if (!lost) return;
-  log.info("[SFTP Queue] {} jobs of session {} go on in {}", lost.mapped().all.size(), lost_session,
-           session_id);
-  auto& session = sessions_[session_id];
-  session.queued.merge(lost.mapped().queued);
-  for (auto& batch : batches_)
-    if (batch.record.sessionId == lost_session) batch.record.sessionId = session_id;
-  for (auto& [place, job] : lost.mapped().all) {
-    session.all.emplace(place, job);
-    job->record->sessionId = session_id;
-    events_.changed(job->record);
-    go_on_if_cut_off(job);
+void TransferQueue::reconnected(const std::string& session_id, bool to_same_server) {
+  auto session = sessions_.find(session_id);
+  if (session == sessions_.end()) return;
+  for (auto& [place, job] : session->second.all) {
+    if (job->run) job->run->is_cut_off = true;
+    if (to_same_server)
+      go_on_if_cut_off(job);
+    else
+      leave_to_user(job);
   }
+  for (auto& batch : batches_)
+    if (batch.record.sessionId == session_id && !to_same_server) {
+      batch.next_status = JobStatus::failed;
+      batch.next_policy.reset();
+    }
   start_jobs();
+}
+
+/// Lets a job fail until the user retries it, as its host is another server now. What is known of the old one
+/// and of the user's answers about its files doesn't hold there.
+void TransferQueue::leave_to_user(const SharedJob& job) {
+  auto status = job->record->status;
+  if (status == JobStatus::completed || status == JobStatus::cancelled) return;
+  if (auto run = std::exchange(job->run, nullptr)) run->cancel.cancel();
+  running_.erase(job);
+  job->siblings.clear();
+  job->may_be_there = false;
+  job->record->conflictPolicy.reset();
+  set_status(job, JobStatus::failed, Error{other_server});
 }
 
 /// Restarts a job that failed because the connection was lost, if there is a new connection.
@@ -668,7 +686,7 @@ void TransferQueue::ended_in_error(const SharedJob& job, const Run& run, const S
   if (error.kind == SftpError::Kind::invalid_input)
     log.warn("[SFTP Queue] Job {} failed during preflight: {}", job->record->jobId, error.message);
   set_status(job, JobStatus::failed, Error(error));
-  job->cut_off = !surroundings_.is_connected(run.session_id);
+  job->cut_off = run.is_cut_off || !surroundings_.is_connected(job->record->sessionId);
   go_on_if_cut_off(job);
 }
 

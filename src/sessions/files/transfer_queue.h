@@ -86,9 +86,9 @@ class TransferQueue {
   /// can still use its files to remove their temporary ones.
   Task<> end_session(std::string session_id);
 
-  /// Moves all jobs of a lost session to the one that replaces it, and restarts those that failed because the
-  /// connection was lost. Jobs of root fail until the new session shows root's view and they are retried.
-  void take_over(const std::string& lost_session, const std::string& session_id);
+  /// Restarts the jobs of a session that failed because its connection was lost. Jobs of root fail until the
+  /// session shows root's view and they are retried. On another server, all fail until they are retried.
+  void reconnected(const std::string& session_id, bool to_same_server);
 
   /// Cancels and forgets all jobs. Running ones still remove their temporary files on the hosts.
   void close();
@@ -103,13 +103,8 @@ class TransferQueue {
   /// One attempt to carry out a job.
   struct Run {
     Run(const rt::Executor& back_end, Slot& slot, uint64_t bytes)
-        : session_id(slot.session_id),
-          strand(slot.strand),
-          cancel(back_end),
-          work(back_end),
-          slot(&slot),
-          bytes(bytes) {}
-    std::string session_id;  ///< the session whose files it uses
+        : strand(slot.strand), cancel(back_end), work(back_end), slot(&slot), bytes(bytes) {}
+    bool is_cut_off = false;  ///< its session has another connection by now
     rt::Executor strand;
     rt::Cancel cancel;
     rt::Abandonable work;  ///< abandoned once it has stalled
@@ -154,6 +149,7 @@ class TransferQueue {
                              JobStatus leads_to, const std::function<void(const SharedJob&)>& act);
   Task<> forget_session(std::string session_id);
   void begin_anew(const SharedJob& job);
+  void leave_to_user(const SharedJob& job);
   void go_on_if_cut_off(const SharedJob& job);
   void go_on_after_silence(const SharedJob& job);
   Task<> wait_for_host(std::string session_id);

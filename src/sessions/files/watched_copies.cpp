@@ -432,11 +432,10 @@ void WatchedCopies::tell_of_unsaved(const WatchInfo& info, bool has_changes) {
                             events_.emit_standing(copy_kept(), {change_of(info), has_changes})};
 }
 
-void WatchedCopies::take_over(const std::string& lost_session, const std::string& session_id) {
+void WatchedCopies::reconnected(const std::string& session_id) {
   for (auto& [id, copy] : copies_) {
-    if (copy->info.sessionId != lost_session) continue;
-    copy->info.sessionId = session_id;
-    if (!copy->upload) copy->asked.reset();  // for an upload in the lost session
+    if (copy->info.sessionId != session_id) continue;
+    if (!copy->upload) copy->asked.reset();  // for an upload before the connection was lost
     decide(*copy);
   }
 }

@@ -85,8 +85,7 @@ class WatchedCopies {
   /// Returns the hosts' files of which this account has copies that aren't uploaded, also of a locked vault.
   Task<std::vector<PagePath>> unsaved_of(std::string user_id) const;
 
-  /// Moves the copies of a lost session to the one that replaces it.
-  void take_over(const std::string& lost_session, const std::string& session_id);
+  void reconnected(const std::string& session_id);
 
   void close();
 

@@ -78,7 +78,7 @@ Task<Result<ElevationOutcome>> enable_elevation(const FileSessions& sessions,
 
   if (!session->is_open()) co_return fail("SFTP session " + state.sessionId + " not found");
   log.info("[SFTP] enable_elevation: session {} elevated through {}", state.sessionId, root->access.tool);
-  for (auto& id : sessions.like(state.sessionId, false))
+  for (auto& id : sessions.like(state.sessionId))
     if (auto* other = CO_TRY(sessions.find(id))->root_access()) root->access.share_password(*other);
   auto attributes = session->attributes(root->access);
   auto files = std::make_shared<RemoteFiles>(root->client, nullptr, std::move(attributes));

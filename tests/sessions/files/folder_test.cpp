@@ -126,10 +126,11 @@ TEST_F(FolderTest, StaysCancelledWhenTheConnectionReturns) {
   EXPECT_EQ(queue.jobs("s").at(0).status, failed);
   must(queue.cancel(id));
   start_server(openssh);
-  sessions["again"] = remote;
-  queue.take_over("s", "again");
+  sessions["s"] = remote;
+  lost.clear();
+  queue.reconnected("s", true);
   settle();
-  EXPECT_EQ(queue.jobs("again").at(0).status, failed);
+  EXPECT_EQ(queue.jobs("s").at(0).status, failed);
   EXPECT_THAT(names_in(there("folder")), IsEmpty());
 }
 

@@ -133,11 +133,11 @@ class PlayTest : OrdinaryUser, public TransferTest, public testing::WithParamInt
 
   /// Connects again after the server has died. The transfers go on.
   void restart() {
-    auto lost_session = std::exchange(session, std::to_string(step));
     start_server(std::array{openssh, without_posix_rename, greenend}[size_t(GetParam()) % 3]);
     if (caseless) remote = caseless;
     sessions[session] = remote;
-    queue.take_over(lost_session, session);
+    lost.clear();
+    queue.reconnected(session, true);
   }
 
   /// Returns the path at which something is stored.
@@ -467,7 +467,7 @@ class PlayTest : OrdinaryUser, public TransferTest, public testing::WithParamInt
   std::shared_ptr<ForgetfulDisk> disk = GetParam() % 4 == 1 ? std::make_shared<ForgetfulDisk>() : nullptr;
   std::string deleted = roots[0] + "/deleted";  // a folder that is on its way
   test::TempFolder elsewhere;                   // has further names of some files
-  std::string session, story;
+  std::string session = "s", story;
   int step = 0;
   int preparing = 0;                   ///< folders
   std::optional<std::string> refusal;  ///< why a folder isn't even in the queue

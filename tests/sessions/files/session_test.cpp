@@ -243,15 +243,50 @@ struct CutOffUpload : FileSessionsPage {
     return backend.call("sftp_list_jobs", {{"sessionId", session}});
   }
   std::string file = server.home() / "large", id;
+  std::shared_ptr<test::Backend::Pending> reconnect() {
+    json::object input{{"hostEntryId", "box"}, {"connectionId", "c"}, {"sessionId", lost}};
+    return backend.begin("sftp_open_session", {{"input", input}});
+  }
   json::value lost = open().at("sessionId");
 };
 
 TEST_F(CutOffUpload, ContinuesAfterReconnecting) {
-  EXPECT_EQ(jobs_of(open({{"leavesTransfers", true}}).at("sessionId")), json::array());
-  auto again = open();
+  EXPECT_NE(open().at("sessionId"), lost);
+  EXPECT_EQ(jobs_of(lost).at(0).at("status"), "failed") << "another session has nothing to do with it";
+  size_t before = server.connections();
+  auto first = reconnect(), second = reconnect();
+  for (auto& pane : {first, second, reconnect()}) {
+    auto opened = backend.wait(pane);
+    ASSERT_TRUE(opened) << opened.error().text;
+    EXPECT_EQ(json::parse(*opened).at("sessionId"), lost);
+  }
+  EXPECT_EQ(server.connections(), before + 1);
   wait_for("completed");
   EXPECT_EQ(fs::file_size(file + " too"), 1'000'000);
-  EXPECT_EQ(jobs_of(again.at("sessionId")).at(0).at("jobId").as_string(), id);
+}
+
+TEST_F(CutOffUpload, ContinuesAfterALaterAttemptIfTheFirstIsCancelled) {
+  std::ofstream(server.home() / ".bashrc") << "touch begun; sleep 60";
+  auto first = reconnect(), second = reconnect();
+  while (!fs::exists(server.home() / "begun")) std::this_thread::sleep_for(std::chrono::milliseconds(5));
+  backend.call("ssh_cancel_connection", {{"connectionId", "c"}});
+  for (auto& pane : {first, second})
+    EXPECT_THAT(backend.wait(pane).error().text, HasSubstr("Connection cancelled"));
+  fs::remove(server.home() / ".bashrc");
+  EXPECT_EQ(jobs_of(lost).at(0).at("status"), "failed");
+  EXPECT_TRUE(backend.wait(reconnect()));
+  wait_for("completed");
+}
+
+TEST_F(CutOffUpload, EndsIfItsSessionIsClosedWhileItReconnects) {
+  std::ofstream(server.home() / ".bashrc") << "touch begun; while [ ! -e closed ]; do sleep 0.01; done";
+  auto opening = reconnect();
+  while (!fs::exists(server.home() / "begun")) std::this_thread::sleep_for(std::chrono::milliseconds(5));
+  backend.call("sftp_close_session", {{"sessionId", lost}});
+  std::ofstream(server.home() / "closed").close();
+  EXPECT_THAT(backend.wait(opening).error().text, HasSubstr("Connection cancelled"));
+  while (server.connections() > 0) std::this_thread::sleep_for(std::chrono::milliseconds(5));
+  EXPECT_EQ(jobs_of(lost), json::array());
 }
 
 /// It may be another machine, with other files.
@@ -259,17 +294,19 @@ TEST_F(CutOffUpload, IsLeftToTheUserIfTheHostHasAnotherKey) {
   auto key = server.key().parent_path() / "host-ed25519";
   fs::remove(key);
   test::make_key(key);
-  auto opening =
-      backend.begin("sftp_open_session", {{"input", {{"hostEntryId", "box"}, {"connectionId", "c"}}}});
+  auto opening = reconnect();
   auto question = backend.next_payload("ssh-fingerprint-mismatch-c");
   backend.call("ssh_confirm_fingerprint", {{"connectionId", "c"},
                                            {"accept", true},
                                            {"hostId", "box"},
                                            {"questionId", question.at("questionId")}});
-  auto opened = backend.wait(opening);
-  ASSERT_TRUE(opened);
-  EXPECT_EQ(jobs_of(json::parse(*opened).at("sessionId")), json::array());
-  EXPECT_EQ(jobs_of(lost).at(0).at("status"), "failed");
+  ASSERT_TRUE(backend.wait(opening));
+  auto left = jobs_of(lost).at(0);
+  EXPECT_EQ(left.at("status"), "failed");
+  EXPECT_EQ(left.at("errorMessage"), "The host's address, user or key has changed");
+  std::ofstream(file + " too") << "theirs";
+  backend.call("sftp_retry_job", {{"jobId", id}});
+  wait_for("conflict");
 }
 
 /// Servers with a shell, and with room for it only on another connection.

@@ -711,18 +711,20 @@ TEST_F(InterruptedUpload, KeepsTheOldFileWhenPausedOrCancelled) {
 TEST_F(TransferTest, RestartsFailedJobsAfterReconnecting) {
   write_text(here("file"), "content");
   kill(server, SIGKILL);
-  auto failed_job = upload("file", "file"), paused_job = upload("file", "other");
+  auto failed_job = upload("file", "file"), paused_job = upload("file", "other"),
+       stopped_job = upload("file", "third");
   must(queue.pause(paused_job));
   lost.insert("s");
-  EXPECT_EQ(finished(failed_job).status, failed);
+  for (auto& id : {failed_job, stopped_job}) EXPECT_EQ(finished(id).status, failed);
+  must(queue.cancel(stopped_job));
 
   start_server(openssh);
-  sessions["new"] = remote;
-  queue.take_over("s", "new");
+  sessions["s"] = remote;
+  lost.clear();
+  queue.reconnected("s", true);
   EXPECT_EQ(finished(failed_job).status, completed);
   EXPECT_EQ(job(paused_job).status, paused);
-  EXPECT_EQ(job(paused_job).sessionId, "new");
-  EXPECT_THAT(queue.jobs("s"), IsEmpty());
+  EXPECT_EQ(job(stopped_job).status, failed);
 }
 
 /// A host whose connection is lost right after a step was carried out, before the result arrives.
@@ -785,18 +787,17 @@ TEST_F(TransferTest, ReportsNoConflictWithItsOwnFileAfterALostConnection) {
   for (auto& [step, size, policy] : cases) {
     SCOPED_TRACE(fmt::format("{} {} {}", int(step), size, int(policy)));
     write_text(here("file"), "content" + std::string(size - 7, '.'));
-    sessions = {{"first", std::make_shared<LostAfter>(step)},
-                {"second", std::make_shared<LostAfter>(LostAfter::comparing)},
-                {"third", remote}};
-    lost = {"first", "second"};
-    auto id = queue.add("first", TransferDirection::upload,
+    sessions["s"] = std::make_shared<LostAfter>(step);
+    lost = {"s"};
+    auto id = queue.add("s", TransferDirection::upload,
                         {.local_path = here("file"), .remote_path = there("file")}, policy);
     EXPECT_EQ(finished(id).status, failed);
-    for (auto [before, next] : {std::pair("first", "second"), std::pair("second", "third")}) {
-      lost.erase(next);
-      queue.take_over(before, next);
-      lost = {"first", "second"};
-      EXPECT_EQ(finished(id).status, next == std::string_view("third") ? completed : failed);
+    for (auto& next : {std::shared_ptr<Files>(std::make_shared<LostAfter>(LostAfter::comparing)), remote}) {
+      sessions["s"] = next;
+      lost.clear();
+      queue.reconnected("s", true);
+      if (next != remote) lost = {"s"};
+      EXPECT_EQ(finished(id).status, next == remote ? completed : failed);
     }
     EXPECT_TRUE(read_text(there("file")) == read_text(here("file")));
     EXPECT_THAT(names_in(there()), ElementsAre("file"));

@@ -410,10 +410,8 @@ TEST_F(WatchedCopiesPage, ReportsASaveOnceTheHostCanBeReached) {
   server.drop_connections();
   write(copy, "new");
   becomes("away");
-  auto again = backend.call("sftp_open_session", {{"input", {{"hostEntryId", "box"}}}});
-  auto saved = next_save();
-  EXPECT_EQ(saved.at("sessionId"), again.at("sessionId"));
-  upload(saved);
+  backend.call("sftp_open_session", {{"input", {{"hostEntryId", "box"}, {"sessionId", session}}}});
+  upload(next_save());
   EXPECT_EQ(read(remote), "new");
 }
 

@@ -439,7 +439,7 @@ TEST_F(RootView, RunsEachTransferAsTheAccountThatStartedIt) {
   page->server.drop_connections();
   while (page->backend.wait(page->backend.begin("sftp_list_dir", with({{"path", "/"}})))) {
   }
-  open_files();
+  page->backend.call("sftp_open_session", {{"input", with({{"hostEntryId", "box"}})}});
   finish(roots);
   EXPECT_THAT(json::serialize(wait_for(roots, "failed")), needs_root);
   auto back = call(

@@ -36,8 +36,20 @@ test("a host key that is trusted in one pane is trusted in all that ask about it
   const [first] = useQuestions.getState().questions
   const { props } = first!.show() as ReactElement<{ answer: (accept: boolean) => Promise<void> }>
   await props.answer(true)
-  expect(useQuestions.getState().questions.map(({ id }) => id)).toEqual(["three"])
+  expect(useQuestions.getState().questions.map(({ place }) => place)).toEqual(["three"])
   stops.forEach((stop) => stop())
+})
+
+test("a session's question is open in each pane that connects it, also after the first has closed", () => {
+  const places = () => useQuestions.getState().questions.map(({ place }) => place)
+  const stopList = followConnection({ id: "list", hostId: "mail" }, "way")
+  standIn.emit("ssh-fingerprint-mismatch-way", { connectionId: "way" })
+  const stopEditor = followConnection({ id: "editor", hostId: "mail" }, "way")
+  expect(places()).toEqual(["list", "editor"])
+  stopList()
+  expect(places()).toEqual(["editor"])
+  stopEditor()
+  expect(places()).toEqual([])
 })
 
 test("a host that waits for Enter gets it once the user allows it", async () => {

@@ -92,6 +92,8 @@ export function followConnection(
       return { [sessionId]: { ...before, ...news(before) } }
     })
   progress(() => ({}))
+  /** The id of its question. Several panes may connect the same session. */
+  const id = `${pane} ${sessionId}`
   /** `show` needs a key, so that a second click doesn't answer the next question. Open questions with the same `about`
    *  are accepted together. */
   const ask = (
@@ -102,14 +104,16 @@ export function followConnection(
     const answer = async (accept: boolean) => {
       await call("ssh_confirm_fingerprint", { connectionId: sessionId, questionId, accept })
       // The next question may already be open when this answer returns.
-      if (useQuestions.getState().questions.includes(asked)) closeQuestion(sessionId)
-      const others = useQuestions.getState().questions.filter(({ id }) => id !== sessionId) as Asked[]
+      if (useQuestions.getState().questions.includes(asked)) closeQuestion(id)
+      const others = useQuestions.getState().questions.filter((other) => other.id !== id) as Asked[]
       const same = accept && others.find((other) => other.about === about)
       if (same) await same.answer(true).catch(() => {}) // its connection may have ended
     }
-    const asked: Asked = { id: sessionId, place: pane, show: () => show(answer), about, answer }
+    const asked: Asked = { id, place: pane, show: () => show(answer), about, answer }
     openQuestion(asked)
   }
+  const asking = useQuestions.getState().questions.find((other) => other.id.endsWith(` ${sessionId}`))
+  if (asking) openQuestion({ ...asking, id, place: pane }) // this page has already received its event
   const hosts = [...jumpHostsOf(hostId!, useHosts.getState().hosts), hostId!]
   const accepted = new Map<string, AcceptedKey>()
   const accept = (key: AcceptedKey) => {
@@ -119,17 +123,18 @@ export function followConnection(
   const stops = [
     on("ssh-jump-progress", (step) => {
       if (step.connectionId !== sessionId) return
-      closeQuestion(sessionId)
+      closeQuestion(id)
       if (step.stage === "signedIn") signedIn(sessionId, step.hostId)
       progress(({ steps }) => ({ steps: [...steps, step], messages: [] }))
     }),
     on("ssh-host-message", (message) => {
       if (message.connectionId !== sessionId) return
-      progress(({ messages }) => ({ messages: [...messages, message].slice(-mostMessages) }))
-      const { questionId: id } = message
+      progress(({ messages }) => ({ messages: [...new Set([...messages, message])].slice(-mostMessages) }))
+      const { questionId } = message
       const { messages } = useProgress.getState()[sessionId]!
       const giveUp = () => cancelConnecting(sessionId)
-      if (id) ask(id, (answer) => <HostWaits key={id} {...{ pane, messages, answer, giveUp }} />)
+      if (questionId)
+        ask(questionId, (answer) => <HostWaits key={questionId} {...{ pane, messages, answer, giveUp }} />)
     }),
     on(`ssh-fingerprint-mismatch-${sessionId}`, (question) =>
       ask(
@@ -154,7 +159,7 @@ export function followConnection(
   return () => {
     stops.forEach((stop) => stop())
     accepted.forEach(noteHostKey) // once per connection: all connections to a host receive its events
-    closeQuestion(sessionId)
+    closeQuestion(id)
     useProgress.setState(({ [sessionId]: _over, ...others }) => others, true)
   }
 }

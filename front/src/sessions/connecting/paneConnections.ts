@@ -1,8 +1,9 @@
-import type { SecretWanted, SessionState, SessionTab } from "../../backend"
+import type { SecretWanted, SessionState, SessionTab, TabStatus } from "../../backend"
+import { closeQuestion } from "../../ui/questions"
 import { until, watch } from "../../ui/stores"
 import { useHosts } from "../../vault/hosts/store"
 import { useKeys } from "../../vault/keys/store"
-import { changeTab, panesHere, tabNow, useWorkspace } from "../../workspace/workspace"
+import { changeTab, isOffline, panesHere, tabNow, useWorkspace } from "../../workspace/workspace"
 import { askWhatHelps } from "./askWhatHelps"
 import { type ConnectAs, connectAsOf } from "./connectAs"
 import { followConnection, signedIn, useProgress } from "./connection"
@@ -14,6 +15,8 @@ interface Kind {
   sessionOf: (tab: SessionTab) => string | null
   connect: (pane: string) => Promise<unknown>
   connected?: (pane: string) => void
+  /** Called when a disconnected pane connects its session again, or another pane does that. */
+  returns?: (pane: string) => void
   /** Called when connecting failed and no input from the user would help. */
   failed: (pane: string, why: string) => void
 }
@@ -52,12 +55,14 @@ const isLoaded = ({ loading }: { loading: boolean }) => !loading
 
 /** Follows the connections of this window's panes of one kind until the returned function is called. */
 export function followConnections(kind: Kind) {
-  const { sessionOf, connect, connected, failed } = kind
+  const { sessionOf, connect, connected, returns, failed } = kind
   kinds.add(kind)
-  /** The sessions that are connecting, each with the function that stops following it. */
+  // By pane and session, as several panes may use one session.
+  const keyOf = (tab: SessionTab) => `${tab.id} ${sessionOf(tab)}`
+  /** Those that are connecting, each with the function that stops following it. */
   const connecting = new Map<string, () => void>()
-  /** The sessions that this page has seen. */
-  const known = new Set<string>()
+  /** Those that this page has seen, with their last status. */
+  const known = new Map<string, TabStatus>()
 
   const ask = (tab: SessionTab, connectionId: string, wanted: SecretWanted | null) => {
     const { id: pane, hostId, metadata } = tab
@@ -97,22 +102,26 @@ export function followConnections(kind: Kind) {
   }
 
   const update = (state: SessionState) => {
-    const ours = panesHere(state)
-    for (const tab of ours) {
+    const ours = new Map(panesHere(state).map((tab) => [keyOf(tab), tab]))
+    for (const [key, tab] of ours) {
+      const { id, status, metadata } = tab
       const sessionId = sessionOf(tab)
       if (!sessionId) continue
-      if (tab.status === "connecting" && !connecting.has(sessionId))
-        connecting.set(sessionId, followConnection(tab, sessionId, connectAsOf(tab)))
-      if (tab.status === "error" && tab.metadata.wanted && !known.has(sessionId)) askAgain(tab.id, sessionId)
-      known.add(sessionId)
+      if (isOffline(known.get(key)) && !isOffline(status)) {
+        closeQuestion(id) // which asked for a password
+        returns?.(id)
+      }
+      if (status === "connecting" && !connecting.has(key))
+        connecting.set(key, followConnection(tab, sessionId, connectAsOf(tab)))
+      if (status === "error" && metadata.wanted && !known.has(key)) askAgain(id, sessionId)
+      known.set(key, status)
     }
-    const tabOf = (sessionId: string) => ours.find((tab) => sessionOf(tab) === sessionId)
-    for (const sessionId of known) if (!tabOf(sessionId)) known.delete(sessionId)
-    for (const [sessionId, stop] of connecting) {
-      const tab = tabOf(sessionId)
+    for (const key of known.keys()) if (!ours.has(key)) known.delete(key)
+    for (const [key, stop] of connecting) {
+      const tab = ours.get(key)
       if (tab?.status === "connecting") continue
-      connecting.delete(sessionId)
-      if (tab) ended(tab, sessionId)
+      connecting.delete(key)
+      if (tab) ended(tab, sessionOf(tab)!)
       stop()
     }
   }

@@ -2,7 +2,7 @@ import type { NewTab, SessionTab } from "../../backend"
 import { nameOf } from "../../ui/paths"
 
 /** Returns a tab that edits a file on a host. It uses the file session that the file was found with, and keeps it open
- *  as long as the tab exists. When that session is replaced, the tab's `fileSessionId` changes too. */
+ *  as long as the tab exists. */
 export function editorOf({ hostId, metadata }: SessionTab, fileSessionId: string, path: string): NewTab {
   return {
     title: nameOf(path),

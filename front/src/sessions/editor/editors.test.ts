@@ -4,7 +4,7 @@ import { beforeEach, expect, test, vi } from "vitest"
 import { bridge } from "../../../stand-in/backend"
 import { call } from "../../backend"
 import type { Action } from "../../ui/actions"
-import { useQuestions } from "../../ui/questions"
+import { openQuestion, useQuestions } from "../../ui/questions"
 import { until } from "../../ui/stores"
 import { saveHost } from "../../vault/hosts/saveHosts"
 import { loadHosts } from "../../vault/hosts/store"
@@ -180,11 +180,11 @@ test.each(["editor", "list"])(
     expect(await saved()).toBe("on the old server")
 
     for (const id of [list, editor]) await changeTab(id, { status: "error" })
+    await until(useWorkspace, ({ tabs }) => [list, editor].every((id) => tabs[id]!.status === "error"))
+    const closed = openQuestion({ id: "delete", place: `${list}-remote`, show: () => null })
     await (which === "editor" ? connect(editor) : connectFiles(list))
-    await until(
-      useWorkspace,
-      ({ tabs }) => tabs[editor]!.status === "connected" && tabs[editor]!.metadata.fileSessionId !== lost,
-    )
+    await until(useWorkspace, ({ tabs }) => [list, editor].every((id) => tabs[id]!.status === "connected"))
+    await closed // it was about the old server's files
     type("on the new server")
     await saveAnd(false)
     expect(await saved()).toBe("on the old server")

@@ -20,8 +20,8 @@ import { changeTab, panesHere, storeByPane, tabNow, useWorkspace } from "../../w
 import { followConnections } from "../connecting/paneConnections"
 import { inTurn } from "../files/renamed"
 import { askForRoot } from "../files/root"
+import { connectSession } from "../files/sessions"
 import { Version } from "../files/Version"
-import { connectAgain } from "./connectAgain"
 import { Editor } from "./editor"
 import { type TextFile, fileOf } from "./textFile"
 
@@ -182,12 +182,11 @@ export async function checkForChanges(pane: string) {
   )
 }
 
-/** Reopens a lost session. */
+/** Connects a lost session again. */
 export async function connect(pane: string) {
   if (editedNow(pane).busy) return
   update(pane, { busy: "connecting", trouble: null })
-  const connected = await connectAgain(tabNow(pane)!)
-  update(pane, { busy: "" })
+  const connected = await connectSession(pane).finally(() => update(pane, { busy: "" }))
   if (connected) await (editorOn(pane).loaded ? checkForChanges(pane) : load(pane))
 }
 

@@ -63,14 +63,7 @@ export function FilesPane({ tab, inUse, close }: PaneProps) {
         />
         <HostSide {...{ tab, side, inUse, isConnected, isKnown, close }} />
       </div>
-      {sftpSessionId && (
-        <TransferStatus
-          pane={id}
-          sessionId={metadata.fileSessionId ?? sftpSessionId}
-          host={title}
-          inUse={inUse}
-        />
-      )}
+      {sftpSessionId && <TransferStatus pane={id} sessionId={sftpSessionId} host={title} inUse={inUse} />}
       {status === "connecting" && (
         <Connecting pane={id} title={title} sessionId={sftpSessionId} again={isKnown} />
       )}

@@ -1,5 +1,5 @@
 import { type Carried, type Direction, type FileEntry, call, kindOf } from "../../backend"
-import { folderOf, inFolder, nameOf } from "../../ui/paths"
+import { inFolder } from "../../ui/paths"
 import { withoutContext } from "../../ui/text"
 import { isRoot, tabNow, useWorkspace } from "../../workspace/workspace"
 import { type SideName, listsOf } from "./lists"
@@ -75,33 +75,6 @@ const isRootsSession = (sessionId: string) =>
 
 type Copied = Pick<FileEntry, "name" | "path" | "isDir">
 
-/** Shows the transfers that a lost session leaves unfinished as failed in the one that replaces it, where the user can
- *  retry them. Usually there are none, as the new session continues them; but not on another server. */
-export async function offerAgain(lost: string, sessionId: string) {
-  const [folders, jobs] = await Promise.all([
-    call("sftp_list_transfer_batches", { sessionId: lost }),
-    call("sftp_list_jobs", { sessionId: lost }),
-  ])
-  const tally = tallyOf(sessionId)
-  const offer = (direction: Direction, localPath: string, remotePath: string, isDir: boolean) => {
-    const [path, target] = direction === "upload" ? [localPath, remotePath] : [remotePath, localPath]
-    const entry = { name: nameOf(target), path, isDir }
-    const again = (sessionId: string) => copy(sessionId, direction, entry, folderOf(target))
-    const key = keyOf({ direction, localPath, remotePath })
-    tally.refuse(
-      tally.expect(key, entry.name, direction, again),
-      "The host’s address, user or key has changed",
-    )
-  }
-  const unfinished = jobs.filter(({ status }) => status !== "completed" && status !== "cancelled")
-  for (const { batchId, direction, localRootPath, remoteRootPath } of folders)
-    if (unfinished.some(({ parentBatchId }) => parentBatchId === batchId))
-      offer(direction, localRootPath, remoteRootPath, true)
-  for (const { direction, localPath, remotePath, parentBatchId } of unfinished)
-    if (!parentBatchId) offer(direction, localPath, remotePath, false)
-  redrawTransfers()
-}
-
 async function copy(sessionId: string, direction: Direction, entry: Copied, folder: string) {
   const tally = tallyOf(sessionId)
   const paths = { sessionId, ...pathsOf(direction, entry, folder) }
@@ -109,13 +82,12 @@ async function copy(sessionId: string, direction: Direction, entry: Copied, fold
   tally.rows.delete(key) // an earlier attempt that was refused
 
   const asRoot = isRootsSession(sessionId)
-  const again = async (sessionId: string) => {
+  const again = async () => {
     if (!asRoot || isRootsSession(sessionId)) {
       // Someone may have deleted it. For the files of a folder, the back end does so.
       if (direction === "upload") await call("sftp_mkdir", { sessionId, path: folder }).catch(() => {})
       return copy(sessionId, direction, entry, folder)
     }
-    const tally = tallyOf(sessionId)
     tally.refuse(tally.expect(key, entry.name, direction, again), needsRoot)
     return redrawTransfers()
   }

@@ -68,7 +68,8 @@ export const localFiles: FileSystem = {
   unpack: (unpacking) => call("local_extract_archive", unpacking),
 }
 
-/** Returns the files of a session's host. `session` is called each time, as the session may be replaced. */
+/** Returns the files of a session's host. `session` is called each time, as a list exists before its
+ *  session does. */
 export function remoteFiles(session: () => string): FileSystem {
   const inSession = <Args extends object>(args: Args) => ({ sessionId: session(), ...args })
   return {

@@ -4,10 +4,7 @@ import { conflictIn } from "./transfers"
 /** The panes whose transfers are open, with the id of the selected line. */
 export const useOpenTransfers = storeByPane<{ chosen: string | undefined } | undefined>()
 
-const sessionOf = (pane: string) => {
-  const { sftpSessionId, metadata } = useWorkspace.getState().tabs[pane]!
-  return metadata.fileSessionId ?? sftpSessionId ?? ""
-}
+const sessionOf = (pane: string) => useWorkspace.getState().tabs[pane]!.sftpSessionId ?? ""
 
 /** Returns the panes of this window that have a conflict. */
 export const panesWithConflicts = () =>

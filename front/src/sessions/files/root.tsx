@@ -48,9 +48,8 @@ async function separate({ id, hostId, metadata }: SessionTab) {
   if (!Object.values(tabs).some((tab) => tab.id !== id && sessionOf(tab) === besideSessionId)) return
   const sessionId = crypto.randomUUID()
   const overrides = overridesFor(hostId!, connectAsOf({ metadata }))
-  const beside = { besideSessionId, leavesTransfers: true }
   await call("sftp_open_session", {
-    input: { hostEntryId: hostId!, connectionId: sessionId, sessionId, ...beside, ...overrides },
+    input: { hostEntryId: hostId!, connectionId: sessionId, sessionId, besideSessionId, ...overrides },
   })
   await changeTab(id, { metadata: { fileSessionId: sessionId } })
   await until(useWorkspace, ({ tabs }) => !tabs[id] || tabs[id].metadata.fileSessionId === sessionId)

@@ -150,26 +150,6 @@ test("single files are counted together until there is a pause", () => {
   expect(group).toMatchObject({ files: 2, unfinished: 0, state: "done" })
 })
 
-test("transfers keep their times and failures in the session that replaces a lost one", () => {
-  const tally = new Tally()
-  const failed = { errorMessage: "No space left on device", parentBatchId: undefined }
-  const done = { parentBatchId: undefined }
-  tally.addFolder(folder)
-  tally.update(job("1", "failed", 0, failed), 5000)
-  tally.update(job("2", "completed", 100, done), 6000)
-  const refused = tally.expect("key", "private", "upload", () => {})
-  tally.refuse(refused, "Permission denied")
-
-  // The new session lists them again, except for the folder, which another session has taken over.
-  tally.update(job("1", "failed", 0, failed))
-  tally.update(job("2", "completed", 100, done))
-  tally.keep(new Set(["1", "2"]))
-  expect([...tally.rows.keys()]).toEqual(["1", "2", refused.id])
-  expect(tally.rows.get("1")!.load.endedAt).toBe(5000)
-  expect(tally.rows.get("2")!.load.endedAt).toBe(6000)
-  expect(refused.load.state).toBe("failed")
-})
-
 test("the remaining time counts down evenly, though the speed changes", () => {
   const pace = new Pace()
   const shown = []

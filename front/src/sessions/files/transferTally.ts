@@ -105,9 +105,9 @@ export interface Row {
   current: string
   /** Files that couldn't be copied, by job id. */
   failures: Map<string, Failure>
-  /** Requests the transfer again, in the given session. Only set if the back end hasn't accepted it yet; then no other
-   *  command can be used on it. */
-  again?: (sessionId: string) => unknown
+  /** Requests the transfer again. Only set if the back end hasn't accepted it yet; then no other command can be used on
+   *  it. */
+  again?: () => unknown
 }
 
 /** A file whose name already exists at the destination. */
@@ -164,7 +164,7 @@ export const isSkipped = ({
 }: Pick<TransferJob, "status" | "totalBytes" | "transferredBytes">) =>
   status === "completed" && totalBytes > 0 && transferredBytes === 0
 
-/** The ids of cleared jobs and folders, so that they don't come back when a lost session is replaced. */
+/** The ids of cleared jobs and folders, so that they don't come back with the next listing. */
 const cleared = new Set<string>()
 
 export class Tally {
@@ -248,7 +248,7 @@ export class Tally {
   }
 
   /** Adds a line for a transfer that the back end hasn't accepted yet. */
-  expect(key: string, name: string, direction: Direction, again: (sessionId: string) => unknown): Row {
+  expect(key: string, name: string, direction: Direction, again: () => unknown): Row {
     const row = this.addRow(key, name, new Load(direction, 1))
     row.again = again
     return row
@@ -266,16 +266,6 @@ export class Tally {
     const ended = [...this.rows.values()].filter(({ load }) => !load.unfinished)
     const hasFailed = ({ load }: Row) => load.jobs.failed > 0
     return { done: ended.filter((row) => !hasFailed(row)), failed: ended.filter(hasFailed) }
-  }
-
-  /** Removes all jobs and folders whose ids aren't in the set, except those that the back end hasn't accepted yet. */
-  keep(ids: ReadonlySet<string>) {
-    for (const { id, again, load } of this.rows.values()) {
-      if (again || ids.has(id)) continue
-      this.rows.delete(id)
-      if (load.unfinished) delete this.groups[load.direction] // which would never end
-    }
-    for (const id of this.asking.keys()) if (!ids.has(id)) this.asking.delete(id)
   }
 
   clear(rows: Row[]) {

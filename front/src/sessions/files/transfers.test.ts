@@ -1,11 +1,11 @@
 import { afterEach, expect, test, vi } from "vitest"
 
 import { bridge } from "../../../stand-in/backend"
-import { type SessionTab, call, thisWindow } from "../../backend"
+import { type SessionTab, thisWindow } from "../../backend"
 import { useWorkspace } from "../../workspace/workspace"
-import { copyEntries, copyTo, offerAgain } from "./copying"
+import { copyEntries, copyTo } from "./copying"
 import { listsOf } from "./lists"
-import { followTransfers, onArrived, tallyOf, tryAgain } from "./transfers"
+import { followTransfers, onArrived } from "./transfers"
 
 declare const standIn: { emit: (event: string, payload: unknown) => void }
 
@@ -63,16 +63,6 @@ test("an accidental second copy is ignored, but a later one isn't, even if the c
   vi.setSystemTime(Date.now() - 3_600_000)
   vi.advanceTimersByTime(2000)
   expect(await copies()).toBe(2)
-})
-
-test("transfers that don't continue on a host's new server can be retried there", async () => {
-  await call("sftp_enqueue_download", { sessionId: "old", localPath: "/home/me/b", remotePath: "/srv/a" })
-  await offerAgain("old", "new")
-  const [row] = tallyOf("new").rows.values()
-  expect(row).toMatchObject({ name: "b", load: { state: "failed" } })
-  await tryAgain("new", row!)
-  const [job] = await call("sftp_list_jobs", { sessionId: "new" })
-  expect(job).toMatchObject({ direction: "download", localPath: "/home/me/b", remotePath: "/srv/a" })
 })
 
 test("a hidden window leaves transfers alone until it gets a tab", async () => {

@@ -62,24 +62,11 @@ export function tallyOf(sessionId: string): Tally {
   return tally
 }
 
-/** Loads all jobs and folders, and returns their ids. */
 async function loadJobs(sessionId: string, tally: Tally) {
-  const folders = await loadFolders(sessionId, tally)
+  await loadFolders(sessionId, tally)
   const jobs = await call("sftp_list_jobs", { sessionId })
   jobs.forEach((job) => tally.update(job))
   redrawTransfers()
-  return new Set([...folders.map(({ batchId }) => batchId), ...jobs.map(({ jobId }) => jobId)])
-}
-
-/** Continues the transfers of a lost session in the one that replaces it. This keeps their times and failures, which
- *  only the page knows. */
-export async function keepTransfers(lost: string, sessionId: string) {
-  const tally = tallies.get(lost)
-  if (!tally) return
-  tallies.set(sessionId, tally)
-  // The new session may also have taken over transfers of another lost session on this host, or another one may have
-  // taken over these.
-  tally.keep(await loadJobs(sessionId, tally))
 }
 
 /** Returns the id of the first job in a session that has a conflict. */
@@ -150,7 +137,7 @@ export const stop = ({ id }: Row) => call("sftp_cancel_job", { jobId: id })
 export async function tryAgain(sessionId: string, { id, again }: Row) {
   if (!again) return call("sftp_retry_job", { jobId: id })
   tallyOf(sessionId).rows.delete(id)
-  await again(sessionId)
+  await again()
 }
 
 export const answer = (jobId: string, policy: ConflictPolicy, wholeBatch: boolean) =>
