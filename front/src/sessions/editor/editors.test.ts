@@ -11,7 +11,7 @@ import { loadHosts } from "../../vault/hosts/store"
 import { changeTab, followWorkspace, openTab, tabNow, useWorkspace } from "../../workspace/workspace"
 import { filesOf } from "../files/filesOf"
 import { connectFiles, followFiles } from "../files/sessions"
-import { bringContent, connect, editorOn, followEditors, loadAgain, save } from "./editors"
+import { bringContent, connect, editorOn, followEditors, loadAgain, save, useEdited } from "./editors"
 import { editorOf, localEditorOf } from "./editorOf"
 
 vi.mock("../files/dragging", () => ({ hearDrops: () => () => {} }))
@@ -182,9 +182,12 @@ test.each(["editor", "list"])(
     for (const id of [list, editor]) await changeTab(id, { status: "error" })
     await until(useWorkspace, ({ tabs }) => [list, editor].every((id) => tabs[id]!.status === "error"))
     const closed = openQuestion({ id: "delete", place: `${list}-remote`, show: () => null })
+    const edited = () => useEdited.getState()[editor]!
+    useEdited.setState({ [editor]: { ...edited(), trouble: { what: "failed", why: "Connection refused" } } })
     await (which === "editor" ? connect(editor) : connectFiles(list))
     await until(useWorkspace, ({ tabs }) => [list, editor].every((id) => tabs[id]!.status === "connected"))
     await closed // it was about the old server's files
+    expect(edited().trouble?.what).not.toBe("failed")
     type("on the new server")
     await saveAnd(false)
     expect(await saved()).toBe("on the old server")

@@ -350,9 +350,13 @@ const views = new Map<string, string | null>()
 function followUser({ id, metadata: { privilegeMode } }: SessionTab) {
   const before = views.get(id)
   views.set(id, privilegeMode)
-  if (before === undefined || before === privilegeMode || editedNow(id).trouble?.what !== "failed") return
-  update(id, { trouble: null })
-  if (!editorOn(id).loaded) load(id)
+  if (before !== undefined && before !== privilegeMode) tryAgain(id)
+}
+
+function tryAgain(pane: string) {
+  if (editedNow(pane).trouble?.what !== "failed") return
+  update(pane, { trouble: null })
+  if (!editorOn(pane).loaded) load(pane)
 }
 
 function forget(pane: string) {
@@ -377,6 +381,7 @@ export function followEditors() {
     followConnections({
       sessionOf: ({ type, metadata }) => (type === "file-editor" ? metadata.fileSessionId : null),
       connect,
+      returns: tryAgain,
       failed: (pane, why) => update(pane, { trouble: { what: "failed", why: reasonOf(why) } }),
     }),
   ]
