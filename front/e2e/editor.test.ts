@@ -102,7 +102,7 @@ test("unsaved text survives a reload and a change of the file on the host", asyn
   await app.answer("Replace")
   await until("it was never saved", async () => {
     const state = await app.text()
-    return { done: !state.includes("unsaved"), state }
+    return { done: !/unsaved|needs input/.test(state), state }
   })
   expect(readFileSync(path, "utf8")).toBe("# Mine\r\nimport os\r\n\r\nos.exit(1)")
 
