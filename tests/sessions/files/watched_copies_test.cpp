@@ -415,6 +415,18 @@ TEST_F(WatchedCopiesPage, ReportsASaveOnceTheHostCanBeReached) {
   EXPECT_EQ(read(remote), "new");
 }
 
+TEST_F(WatchedCopiesPage, LeavesASaveToTheUserIfTheHostIsAnotherServerNow) {
+  write(remote, "old");
+  auto copy = open(program("sleep 60")).at("localPath");
+  server.drop_connections();
+  write(std::string(copy.as_string()), "new");
+  becomes("away");
+  add_host("box", server.port(), {{"host", "localhost"}});
+  backend.call("sftp_open_session", {{"input", {{"hostEntryId", "box"}, {"sessionId", session}}}});
+  EXPECT_EQ(backend.next_payload("sftp://file-watcher-kept").at("localPath"), copy);
+  EXPECT_EQ(read(remote), "old");
+}
+
 TEST_F(WatchedCopiesPage, ReportsASaveOnceASilentHostResponds) {
   write(remote, "old");
   fs::path copy(std::string(open(program("sleep 60")).at("localPath").as_string()));
