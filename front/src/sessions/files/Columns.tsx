@@ -5,7 +5,7 @@ import { shortMoment, sizeText } from "../../ui/text"
 import { titleIfCut } from "../../ui/titleIfCut"
 import { plainName } from "../../ui/paths"
 import { FileName } from "./FileName"
-import type { Folder } from "./folder"
+import type { FileList } from "./fileList"
 import { NameField } from "./NameField"
 import type { Column } from "./order"
 
@@ -18,7 +18,7 @@ const columns: [Column, string][] = [
 ]
 
 /** The column headers. A click sorts by a column, another one reverses the order. */
-export function Heads({ folder }: { folder: Folder }) {
+export function Heads({ folder }: { folder: FileList }) {
   const { order, choice } = folder.use()
   return (
     <div className="heads" role="group" aria-label="Sort by">
@@ -41,7 +41,7 @@ export function Heads({ folder }: { folder: Folder }) {
 
 /** The target of a link, shown after its name. It's only read for the selected entry, as a folder may have
  *  thousands. */
-function LinkTarget({ folder, entry }: { folder: Folder; entry: FileEntry }) {
+function LinkTarget({ folder, entry }: { folder: FileList; entry: FileEntry }) {
   const isSelected = folder.use(({ choice }) => choice.at === entry.name)
   const [target, setTarget] = useState("")
   useEffect(() => {
@@ -51,7 +51,7 @@ function LinkTarget({ folder, entry }: { folder: Folder; entry: FileEntry }) {
 }
 
 interface CellsProps {
-  folder: Folder
+  folder: FileList
   entry: FileEntry
   /** Set while this entry is being renamed or created. */
   naming: FileEntry | null

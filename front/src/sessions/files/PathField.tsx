@@ -2,11 +2,11 @@ import { type KeyboardEvent, useEffect, useRef, useState } from "react"
 
 import { giveKeyboard } from "../../ui/keyboard"
 import { withTilde } from "../../ui/paths"
-import type { Folder } from "./folder"
+import type { FileList } from "./fileList"
 import { exactPath, resolvePath, shownPath } from "./typedPath"
 
 interface PathFieldProps {
-  folder: Folder
+  folder: FileList
   /** Whether the files can't be reached yet. The list goes to the typed path once they can. */
   isAway: boolean
   label: string

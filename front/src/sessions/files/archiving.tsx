@@ -4,7 +4,7 @@ import { folderOf, inFolder, nameOf, plainName } from "../../ui/paths"
 import { isRoot, tabNow } from "../../workspace/workspace"
 import { ArchiveContents } from "./ArchiveContents"
 import { askBelow } from "./askBelow"
-import type { Folder } from "./folder"
+import type { FileList } from "./fileList"
 import { type SideName, listsOf } from "./lists"
 
 const endings: [RegExp, keyof ArchiveAbilities][] = [
@@ -16,7 +16,7 @@ const endings: [RegExp, keyof ArchiveAbilities][] = [
 ]
 
 /** Returns a name that isn't used in the folder yet. */
-function free(folder: Folder, name: string, ending = "") {
+function free(folder: FileList, name: string, ending = "") {
   const names = new Set(folder.now.entries.map((entry) => entry.name))
   let free = name + ending
   for (let number = 2; names.has(free); ++number) free = `${name} ${number}${ending}`
@@ -27,7 +27,7 @@ const kindOf = ({ name, isDir }: FileEntry) =>
   isDir ? undefined : endings.find(([ending]) => ending.test(name))?.[1]
 
 /** Returns whether a file is an archive that can be read on its host. */
-export function isArchive(folder: Folder, file: FileEntry) {
+export function isArchive(folder: FileList, file: FileEntry) {
   const can = kindOf(file)
   return !!can && !!folder.now.archives?.[can]
 }
@@ -39,7 +39,7 @@ function givesToRoot(pane: string, side: SideName) {
 }
 
 /** Extracts an archive into a new folder beside it, unless that's in progress already. */
-async function extract(folder: Folder, { name, path }: FileEntry) {
+async function extract(folder: FileList, { name, path }: FileEntry) {
   const doing = `Extracting ${name}`
   if (folder.isDoing(doing)) return
   const [ending] = endings.find(([ending]) => ending.test(name))!

@@ -5,7 +5,7 @@ import type { FileEntry } from "../../backend"
 import { plainName, withTilde } from "../../ui/paths"
 import { type Choice, choose, goTo, kept, noChoice } from "../../ui/choice"
 import { charactersOf } from "./FileName"
-import { Folder } from "./folder"
+import { FileList } from "./fileList"
 import { exactPath, resolvePath, shownPath } from "./typedPath"
 import { arranged } from "./order"
 import type { FileSystem } from "./fileSystems"
@@ -102,7 +102,7 @@ test("a name that is taken is refused at once, and one that is listed twice show
   const entries = ["a", "b", "a"].map((name) => file(name))
   const rename = vi.fn(() => Promise.resolve())
   const list = (path: string) => Promise.resolve({ path, entries })
-  const folder = new Folder({ list, rename } as Partial<FileSystem> as FileSystem, () => {})
+  const folder = new FileList({ list, rename } as Partial<FileSystem> as FileSystem, () => {})
   await folder.go("/srv")
   const [a] = folder.rows()
   expect(folder.rows().map(({ name }) => name)).toEqual(["a", "b"])
@@ -118,7 +118,7 @@ test("letters find a name, and a typo stays at the last match", async () => {
   const files = {
     list: (path: string) => Promise.resolve({ path, entries }),
   } as Partial<FileSystem> as FileSystem
-  const folder = new Folder(files, () => {})
+  const folder = new FileList(files, () => {})
   await folder.go("/srv")
   const type = (text: string, time: number) => [...text].forEach((letter) => folder.type(letter, time))
   type("no", 5000)
@@ -136,7 +136,7 @@ test("letters find a name, and a typo stays at the last match", async () => {
 
 test("after a name that isn't found, other keys do nothing until the user pauses", async () => {
   const list = (path: string) => Promise.resolve({ path, entries: [file("config"), file("draft")] })
-  const folder = new Folder({ list } as Partial<FileSystem> as FileSystem, () => {})
+  const folder = new FileList({ list } as Partial<FileSystem> as FileSystem, () => {})
   await folder.go("/srv")
   folder.type("d", 5000)
   expect(folder.ignores("Enter", 5100)).toBe(false)
@@ -153,7 +153,7 @@ test("after a name that isn't found, other keys do nothing until the user pauses
 
 test("if opening the first folder is cancelled, refreshing opens the home folder", async () => {
   const list = (path: string) => Promise.resolve({ path, entries: rows })
-  const folder = new Folder({ list } as Partial<FileSystem> as FileSystem, () => {})
+  const folder = new FileList({ list } as Partial<FileSystem> as FileSystem, () => {})
   folder.use.setState({ home: "/home/me" })
   const first = folder.go("/srv")
   folder.stay()
@@ -173,7 +173,7 @@ test("the typed path of a file leads to it", async () => {
     },
     stat: async (path: string) => (path === "/srv/none" ? null : file(path.slice(5))),
   }
-  const folder = new Folder(files as Partial<FileSystem> as FileSystem, () => {})
+  const folder = new FileList(files as Partial<FileSystem> as FileSystem, () => {})
   for (const name of ["c", ".env"]) {
     expect(await folder.goToTyped(`/srv/${name}`)).toBe(true)
     expect(folder.now).toMatchObject({ path: "/srv", problem: null, choice: { at: name } })
@@ -189,7 +189,7 @@ test("a new entry is shown even if its name hides it", async () => {
     list: async (path: string) => ({ path, entries: [...entries] }),
     makeFile: async () => entries.push(file(".env")),
   }
-  const folder = new Folder(files as Partial<FileSystem> as FileSystem, () => {})
+  const folder = new FileList(files as Partial<FileSystem> as FileSystem, () => {})
   await folder.go("/srv")
   folder.make(false)
   folder.name(".env")
@@ -198,7 +198,7 @@ test("a new entry is shown even if its name hides it", async () => {
 
 test("changes of other programs appear, and a message stays", async () => {
   const list = vi.fn(async (path: string) => ({ path, entries: rows }))
-  const folder = new Folder({ list } as Partial<FileSystem> as FileSystem, () => {})
+  const folder = new FileList({ list } as Partial<FileSystem> as FileSystem, () => {})
   await folder.go("/srv")
   await folder.act("Renaming a", () => Promise.reject("Failure"))
   list.mockResolvedValue({ path: "/srv", entries: [] })
@@ -215,7 +215,7 @@ test("new files appear within a minute, however long the last listing took", asy
   vi.useFakeTimers()
   const hour = 3_600_000
   const list = vi.fn(async (path: string) => ({ path, entries: rows }))
-  const folder = new Folder({ list } as Partial<FileSystem> as FileSystem, () => {})
+  const folder = new FileList({ list } as Partial<FileSystem> as FileSystem, () => {})
   await folder.go("/srv")
   list.mockImplementationOnce(async (path) => {
     await new Promise((resolve) => setTimeout(resolve, hour)) // the computer sleeps
@@ -238,7 +238,7 @@ test("a folder that can't be read changes nothing, and a slow answer comes too l
         ? Promise.reject(refusal("noPermission", "Permission denied"))
         : Promise.resolve({ path, entries: rows }),
   )
-  const folder = new Folder({ list } as Partial<FileSystem> as FileSystem, () => {})
+  const folder = new FileList({ list } as Partial<FileSystem> as FileSystem, () => {})
   await folder.go("/srv")
   folder.choose(goTo("c"))
   await folder.go("/root")
@@ -257,7 +257,7 @@ test("a folder that can't be read changes nothing, and a slow answer comes too l
 
 test("an action that the user stops leaves no message", async () => {
   const list = (path: string) => Promise.resolve({ path, entries: rows })
-  const folder = new Folder({ list } as Partial<FileSystem> as FileSystem, () => {})
+  const folder = new FileList({ list } as Partial<FileSystem> as FileSystem, () => {})
   await folder.go("/srv")
   let stop = () => {}
   const deletion = new Promise((_, fail) => (stop = () => fail(refusal("cancelled", "Deletion stopped"))))
@@ -273,14 +273,14 @@ test("an action that the user stops leaves no message", async () => {
   expect([folder.now.doing, folder.now.problem, folder.canStop]).toEqual([null, null, false])
 })
 
-test.each<[string, (folder: Folder) => unknown, string]>([
+test.each<[string, (folder: FileList) => unknown, string]>([
   ["goes to the new entry", (folder) => folder.refresh(), "c"],
   ["leaves what the user has chosen since", (folder) => folder.press("a", none, false), "a"],
   ["leaves another folder as it is", (folder) => folder.go("/etc"), "a"],
 ])("the end of an action %s", async (_, meanwhile, at) => {
   let entries = rows.slice(0, 2)
   const list = (path: string) => Promise.resolve({ path, entries })
-  const folder = new Folder({ list } as Partial<FileSystem> as FileSystem, () => {})
+  const folder = new FileList({ list } as Partial<FileSystem> as FileSystem, () => {})
   await folder.go("/srv")
   const work = async () => {
     await meanwhile(folder)
@@ -293,7 +293,7 @@ test.each<[string, (folder: Folder) => unknown, string]>([
 test("renaming ends when another program has renamed the entry", async () => {
   let entries = rows
   const list = async (path: string) => ({ path, entries })
-  const folder = new Folder({ list } as Partial<FileSystem> as FileSystem, () => {})
+  const folder = new FileList({ list } as Partial<FileSystem> as FileSystem, () => {})
   await folder.go("/srv")
   folder.use.setState({ naming: rows[0]! })
   await folder.refresh()
@@ -313,7 +313,7 @@ test("keys wait for a folder that opens or a new name, and are discarded if that
   const stat = (path: string) => later(file("a", { path, isDir: path === "/srv/a" }))
   const rename = (_from: string, to: string) =>
     later(to).then(() => (to === "/srv/none" ? Promise.reject("Permission denied") : null))
-  const folder = new Folder({ list, stat, rename } as Partial<FileSystem> as FileSystem, () => {})
+  const folder = new FileList({ list, stat, rename } as Partial<FileSystem> as FileSystem, () => {})
   await folder.go("/srv")
 
   class Stroke extends Event {

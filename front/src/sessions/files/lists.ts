@@ -2,14 +2,14 @@ import { type SessionTab, call } from "../../backend"
 import { shared } from "../../ui/shared"
 import { vaultNow } from "../../start/store"
 import { changeTab, storeByPane, tabNow } from "../../workspace/workspace"
-import { Folder } from "./folder"
+import { FileList } from "./fileList"
 import { resolvePath } from "./typedPath"
 import { remoteFiles, localFiles } from "./fileSystems"
 import { followedByEditors } from "./renamed"
 import type { Arrival } from "./transfers"
 
 export type SideName = "local" | "remote"
-type Lists = Record<SideName, Folder>
+type Lists = Record<SideName, FileList>
 
 export const otherSide = { local: "remote", remote: "local" } as const
 
@@ -26,11 +26,11 @@ export function listsOf(pane: string): Lists {
   const known = lists.get(pane)
   if (known) return known
   const made = {
-    local: new Folder(followedByEditors(localFiles, pane, "local"), (path) => {
+    local: new FileList(followedByEditors(localFiles, pane, "local"), (path) => {
       lastFolder.set({ vault: vaultNow()?.userId, path })
       return changeTab(pane, { metadata: { localCurrentDirectory: path } })
     }),
-    remote: new Folder(
+    remote: new FileList(
       followedByEditors(
         remoteFiles(() => tabNow(pane)!.sftpSessionId!),
         pane,
@@ -46,11 +46,11 @@ export function listsOf(pane: string): Lists {
 }
 
 /** Opens the first folder that can be read. */
-async function goToFirst(folder: Folder, paths: (string | null | undefined)[]) {
+async function goToFirst(folder: FileList, paths: (string | null | undefined)[]) {
   for (const path of paths) if (path && (await folder.go(resolvePath(path, "/", folder.now.home)))) return
 }
 
-async function beginLocal(folder: Folder, path: string | null | undefined) {
+async function beginLocal(folder: FileList, path: string | null | undefined) {
   folder.use.setState({ home: await call("local_get_home_dir"), archives: await folder.files.archives() })
   const last = lastFolder.use.getState().value
   await goToFirst(folder, [path, last.vault === vaultNow()?.userId ? last.path : null, "~", "/"])

@@ -17,7 +17,7 @@ import {
 import { editorOf, localEditorOf } from "../editor/editorOf"
 import { type Read, bringContent, editorOn } from "../editor/editors"
 import { isArchive, showContents } from "./archiving"
-import type { Asked } from "./folder"
+import type { Asked } from "./fileList"
 import { type SideName, listsOf } from "./lists"
 import { openWith } from "./openWith"
 import { releaseFiles } from "./sessions"

@@ -92,8 +92,9 @@ interface Opening {
 
 const sayOpening = (path: string) => `Opening ${nameOf(path) || "/"}`
 
-/** The folder that a list shows, with its selection. It exists independently of the page that draws it. */
-export class Folder {
+/** A list of files, which goes from folder to folder, with its selection. It exists independently of the page that draws
+ *  it. */
+export class FileList {
   readonly use = create<Shown>(() => nothing)
   private typedAt = 0
   /** How often the user has chosen something or gone to another folder. */
