@@ -449,8 +449,8 @@ class PlayTest : OrdinaryUser, public TransferTest, public testing::WithParamInt
       if (is_zip) name = replaced(name, "\xe9", "\\xe9");  // it has only UTF-8
       expected[extracted + name] = content;
     }
-    if (is_zip)
-      test::run_program({"unzip", "-q^V", archive, "-d", extracted});  // keeps ";1" and line breaks
+    if (is_zip)  // keeps ";1" and line breaks
+      test::run_program({"env", "LC_ALL=C.UTF-8", "unzip", "-q^V", archive, "-d", extracted});
     else if (below(2) == 0)
       test::run_program({"tar", "-xf", archive, "--one-top-level=" + extracted});
     else
