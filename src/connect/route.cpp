@@ -209,6 +209,8 @@ class RouteWalk {
         [&](SecretKind secret, const std::string& key_id) {
           WantedSecret wanted{server.target.host_id, secret};
           if (!key_id.empty()) wanted.keyId = key_id;
+          if (secret == SecretKind::password && credential.has_typed_password)
+            options_.hosts.forget_typed(credential.password);
           if (secret != SecretKind::passphrase) {
             auto response = messages_->response(), notice = messages_->notice();
             if (!response.empty())

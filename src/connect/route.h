@@ -23,7 +23,7 @@ using SpentCodes = std::map<std::string, SpentCode>;  ///< by Server::place()
 
 struct RouteOptions {
   std::optional<std::chrono::seconds> keep_alive;
-  const vault::HostManagerState& hosts;
+  vault::HostManagerState& hosts;
   vault::VaultManagerState& vault;
   const SignWithSecurityKey& sign;
   KnownKeyAlgorithms& known_key_algorithms;  ///< extended while connecting

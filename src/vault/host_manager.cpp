@@ -71,6 +71,10 @@ std::shared_ptr<const SecureString> HostManagerState::typed_password(const std::
   return found == typed_passwords_.end() ? nullptr : found->second;
 }
 
+void HostManagerState::forget_typed(const std::shared_ptr<const SecureString>& rejected) {
+  std::erase_if(typed_passwords_, [&](auto& typed) { return typed.second == rejected; });
+}
+
 void HostManagerState::withdraw_passwords(const std::string& host_id) {
   std::erase_if(typed_passwords_, [&](auto& typed) {
     bool is_hosts = typed.first.first == host_id;

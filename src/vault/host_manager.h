@@ -49,6 +49,9 @@ class HostManagerState {
   std::shared_ptr<const SecureString> typed_password(const std::string& host_id,
                                                      const std::string& identity_id) const;
 
+  /// Forgets a typed password that its server has rejected, unless the user has typed another one since.
+  void forget_typed(const std::shared_ptr<const SecureString>& rejected);
+
   /// Forgets what was typed for a host, because another machine answers in its place.
   void withdraw_passwords(const std::string& host_id);
   /// Whether that has happened to a password. Connections that are being opened may still have it.

@@ -167,6 +167,17 @@ TEST_F(SignIn, SendsAPasswordThatIsForOneHostToNoOther) {
   }
 }
 
+TEST_F(SignIn, SendsARejectedPasswordOnlyOnce) {
+  Sshd server({.password = "secret"});
+  auto target = host("box", server.port());
+  target.authType = SshHostAuthType::password;
+  add(std::move(target));
+  must(hosts().type_password("box", "", std::make_shared<SecureString>("mistyped")));
+  EXPECT_THAT(error_of(to("box")), HasSubstr("The server refused the password"));
+  EXPECT_THAT(error_of(to("box")), HasSubstr("requires password field"));  // it isn't even connected to
+  EXPECT_EQ(take("ssh-secret-wanted").size(), 2);
+}
+
 TEST_F(SignIn, AsksForAPasswordWhenTheServerDoesntAcceptTheKeyAlone) {
   for (std::string config : {"", "AuthenticationMethods publickey,password",
                              "AuthenticationMethods publickey,keyboard-interactive"}) {

@@ -25,6 +25,12 @@ const refusals = {
   stored: "The host rejected the saved password.",
   typed: "The host rejected this password.",
 }
+/** What Enter says at first if no password was typed: a host may lock the account after a few attempts. */
+const untyped = {
+  missing: "Enter the password, or connect again if it’s empty.",
+  stored: "Enter another password, or connect again to retry the saved one.",
+  typed: "Enter the password.",
+}
 const dots = (length: number) => "•".repeat(Math.min(length, 32))
 
 /** Asks for a password, passphrase or code that isn't in the vault, or that was rejected. */
@@ -34,17 +40,18 @@ export function SignIn({ pane, secret, steps, message, notice, connect, giveUp }
   const { what, whose, length, host, rejected, canSave } = secret
   const [typed, setTyped] = useAnswer<string | null>("typed", null)
   const [keep, setKeep] = useAnswer("keep", () => replacesSaved(secret))
-  const [mayBeEmpty, allowEmpty] = useAnswer("empty", false)
+  const [isSure, makeSure] = useAnswer("sure", false)
   const said = message ?? notice
 
   const signIn = async () => {
     if (what === "Code" && !typed) throw "Enter the code."
-    const isEmpty = what === "Password" && !rejected && !typed
-    if (isEmpty && !mayBeEmpty) {
-      allowEmpty(true)
-      throw "Enter the password, or connect again if it’s empty."
+    // A password that was saved while the question was open hasn't been sent yet.
+    const isUntyped = what === "Password" && !typed && (rejected || !length)
+    if (isUntyped && !isSure) {
+      makeSure(true)
+      throw untyped[rejected ?? "missing"]
     }
-    await giveSecret(secret, isEmpty ? "" : typed, keep)
+    await giveSecret(secret, typed || (isUntyped && !rejected ? "" : null), keep)
     await connect()
   }
   return (

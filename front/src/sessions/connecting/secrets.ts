@@ -20,8 +20,9 @@ export interface Secret {
   host: Host
   /** The identity that was chosen for this connection, if any. */
   as: string | undefined
-  /** The length of the saved secret; 0 if there is none, or if it's unknown. */
-  length: number
+  /** The length of the saved secret; 0 if there is none, or if it's unknown. The user may save one while the question is
+   *  open. */
+  readonly length: number
   /** Which secret the host has rejected, if any. */
   rejected: "stored" | "typed" | null
   /** Whether the vault has a place for it. */
@@ -165,9 +166,9 @@ function passwordOn(host: Host, as: string | undefined, identity: EntrySummary |
     const signsIn = authType === "identity" ? identityId : ""
     return signsIn === ids.identityId ? passwordLength : null
   }
-  const length = (!as && saved()) || 0
-  const isIdentitys = !!identity && !identity.hasPassword && !length
-  const hasSaved = identity ? !isIdentitys : !!length
+  const lengthNow = () => (!as && saved()) || 0
+  const isIdentitys = !!identity && !identity.hasPassword && !lengthNow()
+  const hasSaved = identity ? !isIdentitys : !!lengthNow()
   return {
     what: "Password",
     get whose() {
@@ -177,7 +178,10 @@ function passwordOn(host: Host, as: string | undefined, identity: EntrySummary |
         ? `the identity ${now!.label} on ${name}`
         : `${now ? now.username : username}@${name}`
     },
-    ...{ host, as, length, given: given.get(ids.identityId) },
+    get length() {
+      return lengthNow()
+    },
+    ...{ host, as, given: given.get(ids.identityId) },
     rejected: untried.get(idOf("Password", host.id, as))?.isTyped ? "typed" : hasSaved ? "stored" : null,
     // The host's own password may be that of another account than the one that was chosen.
     canSave: isIdentitys || !as,
