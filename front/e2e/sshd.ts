@@ -54,7 +54,6 @@ export class Sshd {
       `ListenAddress 127.0.0.1:${this.port}`,
       "StrictModes no",
       "PermitRootLogin yes",
-      "PasswordAuthentication no",
       "PidFile none",
       "PrintMotd no",
       "PrintLastLog no",

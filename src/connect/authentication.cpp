@@ -291,6 +291,11 @@ class SignIn {
                                                 ? "Failed to respond to keyboard-interactive prompts"
                                                 : "Failed to start keyboard-interactive authentication"));
     has_sent_ = answers->asked;
+    if (!answers->rounds && !answer->partial && std::ranges::count(answer->remaining, "publickey")) {
+      // It has no questions, as on a server that accepts only keys and has no PAM.
+      std::erase(answer->remaining, "keyboard-interactive");
+      co_return answer;
+    }
     bool is_last = !std::ranges::count(answer->remaining, "password");
     if (!answer->signed_in && !answer->partial && is_last) {
       // Not if the host asked only for something else.
