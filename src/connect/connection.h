@@ -27,7 +27,6 @@ class Connection {
   /// The input with which it was opened.
   const ConnectInput& input() const { return input_; }
 
-  bool is_tolerant() const { return connect::is_tolerant(ssh()); }
   /// Whether a server on the way asked for a one-time code. It will ask for another one next time.
   bool took_code() const { return took_code_; }
 

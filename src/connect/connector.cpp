@@ -205,7 +205,7 @@ bool Connector::serves(const Connection& connection, const ConnectInput& input) 
 std::optional<bool> Connector::runs_several(const Connection& connection) const {
   auto shown = run_several_.find(connection.server().key);
   if (shown != run_several_.end()) return shown->second;
-  return connection.is_tolerant() ? std::optional(true) : std::nullopt;
+  return is_tolerant(connection.ssh()) ? std::optional(true) : std::nullopt;
 }
 
 void Connector::close() {

@@ -58,7 +58,7 @@ Task<Result<std::shared_ptr<Terminal>>> open_terminal(const update::MandatoryGat
     auto connection = CO_TRY(co_await connector.open(input, connect::Purpose::terminal, asker));
     auto shell = co_await asker.run(connect::open_pty_shell(connection->ssh(), columns, rows, with_locale));
     if (!shell) co_return cancelled(asker);
-    if (with_locale && !connection->is_tolerant()) {
+    if (with_locale && !connect::is_tolerant(connection->ssh())) {
       auto hung_up = co_await asker.run(has_hung_up(*shell));
       if (!hung_up) co_return cancelled(asker);
       if (*hung_up) continue;
