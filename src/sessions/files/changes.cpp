@@ -114,14 +114,17 @@ Task<SftpResult<void>> change_permissions(std::shared_ptr<Files> files, std::str
 
 Task<SftpResult<void>> delete_entry(std::shared_ptr<Files> files, std::string path) {
   CO_TRY(check_deletable(path));
-  // Everything but a folder can go at once. Some servers describe a link by its target, whose content would
-  // be deleted if this asked them first whether the path is a folder.
-  if (co_await files->remove(path)) {
+  // Everything but a folder can go at once.
+  auto removed = co_await files->remove(path);
+  if (removed) {
     log.debug("[SFTP] delete: Successfully removed file {}", path);
     co_return SftpResult<void>();
   }
   auto found = CO_TRY(tell("delete", "Failed to get metadata: ", co_await files->lstat(path)));
-  co_return co_await (found.is_directory() ? remove_tree : remove_file)(*files, std::move(path));
+  // ProFTPD describes a link by its target, whose content must stay if the user may not delete the link.
+  bool is_link = removed.error().kind == FileFailure::Kind::refused && co_await files->read_link(path);
+  bool is_folder = found.is_directory() && !is_link;
+  co_return co_await (is_folder ? remove_tree : remove_file)(*files, std::move(path));
 }
 
 }  // namespace vostel::sessions

@@ -1,9 +1,10 @@
-// Transfers of whole folders.
+// Transfers of whole folders, and deleting them.
 #include <unistd.h>
 
 #include <csignal>
 
 #include "file_test.h"
+#include "sessions/files/changes.h"
 #include "sessions/files/prepare_folder.h"
 
 namespace vostel::sessions {
@@ -472,6 +473,27 @@ TEST_F(FolderTest, FailsForFilesAndInvalidDestinations) {
       download_folder("folder", "../x"),
       ElementsAre("Invalid input: Rejected download destination containing parent-directory traversal: " +
                   here("../x")));
+}
+
+/// Like ProFTPD, describes a link by its target. The user may not delete links.
+struct DescribesTargets final : LocalFiles {
+  Task<FileResult<Attributes>> lstat(std::string path) override { return stat(std::move(path)); }
+  Task<FileResult<void>> remove(std::string path) override {
+    if (!fs::is_symlink(path)) co_return co_await LocalFiles::remove(std::move(path));
+    co_return std::unexpected(FileFailure{FileFailure::Kind::refused, "Permission denied"});
+  }
+};
+
+TEST_F(FolderTest, IsntDeletedThroughALink) {
+  fs::create_directory(there("folder"));
+  write_text(there("folder/file"), "content");
+  fs::create_directory_symlink("folder", there("link"));
+  auto files = std::make_shared<DescribesTargets>();
+  EXPECT_EQ(with_files(delete_entry(files, there("link"))).error().message,
+            "Failed to remove file: Permission denied");
+  EXPECT_EQ(read_text(there("folder/file")), "content");
+  EXPECT_TRUE(with_files(delete_entry(files, there("folder"))));
+  EXPECT_FALSE(fs::exists(there("folder")));
 }
 
 }  // namespace
