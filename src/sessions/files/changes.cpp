@@ -47,8 +47,10 @@ Task<SftpResult<void>> remove_tree(Files& files, std::string root) {
     std::vector<std::string> next;
     auto visit = [&](std::string& folder) -> Task<SftpResult<void>> {
       // Another account may have replaced the folder by a link since it was listed.
-      auto now = CO_TRY(tell("delete", "Failed to inspect directory: ", co_await files.lstat(folder)));
-      if (!now.is_directory()) co_return co_await remove_file(files, std::exchange(folder, {}));
+      if (folder != root) {
+        auto now = CO_TRY(tell("delete", "Failed to inspect directory: ", co_await files.lstat(folder)));
+        if (!now.is_directory()) co_return co_await remove_file(files, std::exchange(folder, {}));
+      }
       auto folders = CO_TRY(co_await remove_files_in(files, folder));
       std::ranges::move(folders, std::back_inserter(next));
       co_return SftpResult<void>();
