@@ -65,8 +65,14 @@ export function SignIn({ pane, secret, steps, message, notice, connect, giveUp }
     >
       <ForAgent pane={pane} />
       <Way steps={steps} />
-      {said && <p role="alert">{sayFor(host.name, said)}</p>}
-      {rejected && !message && <p role="alert">{refusals[rejected]}</p>}
+      {said && (
+        <p {...(message || rejected ? { role: "alert" } : { className: "said" })}>
+          {sayFor(host.name, said)}
+        </p>
+      )}
+      {rejected && !message && (
+        <p role="alert">{what === "Code" ? "The host requires a new code." : refusals[rejected]}</p>
+      )}
       <Group label={what}>
         <input
           type="password"

@@ -97,14 +97,21 @@ test("panes that ask for the same password connect once a host has accepted it",
   expect(other).not.toHaveBeenCalled()
 })
 
-test("a one-time code isn’t saved", () => {
+test("a one-time code isn’t saved, and counts as rejected only once one was typed", async () => {
   const wanted = { connectionId: "", hostId: "plain", secret: "code", keyId: null } as const
-  expect(missingSecret(wanted)).toMatchObject({
-    what: "Code",
-    whose: "plain",
-    canSave: false,
-    rejected: null,
-  })
+  const first = missingSecret(wanted)!
+  const password = {
+    ...missingSecret({ ...wanted, secret: "password" })!,
+    change: async () => {},
+    accepted: vi.fn(),
+  }
+  await giveSecret(password, "secret", true) // the host asks for a code instead
+  expect(first).toMatchObject({ what: "Code", whose: "plain", canSave: false, rejected: null })
+  await giveSecret({ ...first, change: async () => {} }, "123456", false)
+  expect(missingSecret(wanted)).toMatchObject({ rejected: "typed" })
+  await secretAccepted("plain", asSaved, performance.now())
+  expect(missingSecret(wanted)).toMatchObject({ rejected: null })
+  expect(password.accepted).not.toHaveBeenCalled()
 })
 
 test("a question for a password names its identity and host as they are called now", () => {

@@ -23,7 +23,7 @@ export interface Secret {
   /** The length of the saved secret; 0 if there is none, or if it's unknown. The user may save one while the question is
    *  open. */
   readonly length: number
-  /** Which secret the host has rejected, if any. */
+  /** Which secret the host has rejected, if any. A one-time code may only have been used already. */
   rejected: "stored" | "typed" | null
   /** Whether the vault has a place for it. */
   canSave: boolean
@@ -49,6 +49,8 @@ export async function giveSecret(secret: Secret, typed: string | null, save: boo
   const id = idOf(secret.what, secret.host.id, secret.as)
   const isTyped = typed !== null || !!untried.get(id)?.isTyped
   untried.delete(id)
+  // The code takes the password's place in the back end, from where it would be saved as one.
+  if (secret.what === "Code") untried.delete(idOf("Password", secret.host.id, secret.as))
   if (typed !== null) await secret.change(typed)
   untried.set(id, { ...secret, since: performance.now(), save: save && secret.canSave, isTyped })
 }
@@ -129,7 +131,8 @@ export function missingSecret(wanted: SecretWanted, chosen = asSaved): Secret | 
   const secret = findSecret(wanted, chosen)
   if (!secret || wanted.secret !== "code") return secret
   // The back end takes a one-time code in place of the password.
-  const code = { what: "Code", whose: secret.host.name, length: 0, rejected: null, canSave: false } as const
+  const rejected = untried.has(idOf("Code", secret.host.id, secret.as)) ? "typed" : null
+  const code = { what: "Code", whose: secret.host.name, length: 0, rejected, canSave: false } as const
   return { ...secret, ...code, accepted: async () => {} }
 }
 
