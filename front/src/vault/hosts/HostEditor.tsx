@@ -31,8 +31,9 @@ const blank: HostDraft = {
 
 /** Says what is wrong with an address, for its field. */
 function wrongIn({ host }: HostDraft): string {
-  const address = parseAddress(host).host
+  const { host: address, port = 1 } = parseAddress(host)
   if (!address) return "Enter the host’s address."
+  if (port < 1 || port > 65535) return "Enter a port from 1 to 65535."
   return /\s/.test(address) ? "An address can’t contain spaces. To label the host, use Name." : ""
 }
 

@@ -10,7 +10,7 @@ const unquoted = (text: string) => text.replace(/^["'“‘](.*)["'”’]$/, "$
 const otherOptions = /(^|\s)-([46AaCfgKkMNnqTtvXxYy]+|[iIcmeE]\s*("[^"]*"|'[^']*'|\S+))(?=\s|$)/g
 
 /** Parses an address as users type and paste it: "root@web-1:2222", "ssh -i key.pem root@web-1 -p 2222",
- *  "sftp://root@[::1]:22". */
+ *  "sftp://root@[::1]:22". The port may be one that doesn't exist. */
 export function parseAddress(text: string): Address {
   let rest = unquoted(text.trim())
   let port: string | undefined
@@ -28,10 +28,10 @@ export function parseAddress(text: string): Address {
     )
   if (!match) return { host: rest }
   const [, user, bracketed, plain, written] = match
-  const number = Number(written ?? port)
+  const number = written ?? port
   return {
     host: bracketed ?? plain!,
     ...((user ?? username) && { username: user ?? username }),
-    ...(number > 0 && number <= 65535 && { port: number }),
+    ...(number && { port: Number(number) }),
   }
 }
