@@ -9,7 +9,7 @@ import { FolderSelect } from "./FolderSelect"
 import { HostKeyFacts } from "./HostKeyFacts"
 import { JumpHosts } from "./JumpHosts"
 import { SignInFields } from "./SignInFields"
-import { parseAddress } from "./address"
+import { followAddress, parseAddress } from "./address"
 import { removeHosts } from "./remove"
 import { foundLines } from "./search"
 import { signInWithKey, userOn } from "./signIn"
@@ -111,7 +111,7 @@ export function HostEditor(props: HostEditorProps) {
           spellCheck={false}
           placeholder="user@host:port"
           value={draft.host}
-          onChange={(event) => set({ ...parseAddress(event.target.value), host: event.target.value })}
+          onChange={(event) => set(followAddress(event.target.value, draft.host, begin))}
           onBlur={async ({ target }) => {
             await overtakenKeys()
             if (target !== document.activeElement) set({ host: parseAddress(target.value).host })

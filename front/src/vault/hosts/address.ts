@@ -23,7 +23,7 @@ export function parseAddress(text: string): Address {
   }
   // An address with two colons is an IPv6 address without a port.
   const match =
-    /^(?:(?:ssh|sftp|scp):\/\/)?(?:([^@\s]+)@)?(?:\[([^\]]+)\]|([^:\s]+|[^:\s]*:[^:\s]*:\S*))(?::(\d+))?\/?$/.exec(
+    /^(?:(?:ssh|sftp|scp):\/\/)?(?:([^@\s]+)@)?(?:\[([^\]]+)\]|([^:\s]+|[^:\s]*:[^:\s]*:\S*))(?::(\d*))?\/?$/.exec(
       rest,
     )
   if (!match) return { host: rest }
@@ -33,5 +33,17 @@ export function parseAddress(text: string): Address {
     host: bracketed ?? plain!,
     ...((user ?? username) && { username: user ?? username }),
     ...(number && { port: Number(number) }),
+  }
+}
+
+/** Returns what changes in a host when its address is edited: user and port follow the text. What only the former text
+ *  named becomes what it was when the form opened. */
+export function followAddress(text: string, former: string, begin: Required<Address>): Address {
+  const { username, port } = parseAddress(former)
+  return {
+    ...(username !== undefined && { username: begin.username }),
+    ...(port !== undefined && { port: begin.port }),
+    ...parseAddress(text),
+    host: text,
   }
 }
