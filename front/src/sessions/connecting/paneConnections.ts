@@ -51,6 +51,19 @@ export async function connectPane(pane: string, connect: (pane: string) => unkno
   await connect(pane)
 }
 
+/** Connects the panes that ask for a one-time code on the way to a terminal's host: they share its connection. */
+function connectBeside(terminal: SessionTab) {
+  for (const { pane, connect } of disconnectedPanes(useWorkspace.getState())) {
+    const { type, hostId, metadata } = tabNow(pane)!
+    const { wanted, connectAs } = metadata
+    const asks = wanted && (JSON.parse(wanted) as SecretWanted).secret === "code"
+    const isBeside = hostId === terminal.hostId && connectAs === terminal.metadata.connectAs
+    if (!asks || !isBeside || type === "ssh") continue
+    closeQuestion(pane)
+    connect()
+  }
+}
+
 const isLoaded = ({ loading }: { loading: boolean }) => !loading
 
 /** Follows the connections of this window's panes of one kind until the returned function is called. */
@@ -93,6 +106,7 @@ export function followConnections(kind: Kind) {
     if (tab.status === "connected") {
       signedIn(sessionId, tab.hostId!)
       connected?.(tab.id)
+      if (tab.type === "ssh") connectBeside(tab)
     }
     if (tab.status !== "error") return
     const wanted = useProgress.getState()[sessionId]?.wanted ?? null

@@ -11,11 +11,13 @@ import { saveHost } from "../../vault/hosts/saveHosts"
 import { loadHosts, useHosts } from "../../vault/hosts/store"
 import { loadKeys } from "../../vault/keys/store"
 import { until } from "../../ui/stores"
-import { followWorkspace, openTab, tabNow, update, useWorkspace } from "../../workspace/workspace"
+import { changeTab, followWorkspace, openTab, tabNow, update, useWorkspace } from "../../workspace/workspace"
 import { takePane } from "../../workspace/paneInUse"
 import type { ConnectAs } from "../connecting/connectAs"
 import { type Secret, giveSecret } from "../connecting/secrets"
 import { useProgress } from "../connecting/connection"
+import { followConnections } from "../connecting/paneConnections"
+import { filesOf } from "../files/filesOf"
 import { listsOf } from "../files/lists"
 import { connectFiles, openFiles } from "../files/sessions"
 import { keepForwards } from "../forwards/ofTerminals"
@@ -261,6 +263,27 @@ test("a typed password is saved once the host has accepted it", async () => {
   expect(await stored()).toBe("old")
   await becomes(id, "connected")
   await vi.waitFor(async () => expect(await stored()).toBe("secret"))
+})
+
+test("files that ask for a one-time code connect once their host’s terminal has", async () => {
+  const [web, other] = [await host("web"), await host("mail")]
+  const connect = vi.fn()
+  const stop = followConnections({
+    sessionOf: ({ type, sftpSessionId }) => (type === "sftp" ? sftpSessionId : null),
+    ...{ connect, failed: () => {} },
+  })
+  const asking = async (hostId: string) => {
+    const id = await openTab(filesOf(hostId))
+    const wanted = JSON.stringify({ connectionId: "", hostId, secret: "code" })
+    await changeTab(id, { status: "error", sftpSessionId: id, metadata: { wanted } })
+    await until(useWorkspace, ({ tabs }) => !!tabs[id]?.metadata.wanted)
+    return id
+  }
+  const files = await asking(web)
+  await asking(other)
+  await becomes(await open(web), "connected")
+  await vi.waitFor(() => expect(connect.mock.calls).toEqual([[files]]))
+  stop()
 })
 
 test.each([
