@@ -46,8 +46,6 @@ Task<SftpResult<std::string>> enqueue(Parties parties, TransferDirection directi
   bool uploads = direction == TransferDirection::upload;
   if (!uploads) CO_TRY(reject_parent_traversal(here));
   auto session = CO_TRY(sessions.find(session_id));
-  auto copy = uploads ? copies.find_edited(session_id, here, there) : std::nullopt;
-  bool as_root = session->root_access() || (copy && copy->as_root);
   SftpResult<std::optional<Attributes>> source;
   if (uploads) {
     auto local = std::make_shared<LocalFiles>();
@@ -59,7 +57,9 @@ Task<SftpResult<std::string>> enqueue(Parties parties, TransferDirection directi
         look_at_source(session->files(), there, "Use enqueue_directory_download for directories."));
   }
   if (!source) co_return std::unexpected(std::move(source.error()));
+  auto copy = uploads ? co_await copies.find_edited(session_id, here, there) : std::nullopt;
   CO_TRY(still_open(*session));
+  bool as_root = session->root_access() || (copy && copy->as_root);
   if (copy) {
     there = copy->real_path;
     if (!policy) policy = copy->has_rival ? ConflictPolicy::ask : ConflictPolicy::overwrite;

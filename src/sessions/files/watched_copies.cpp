@@ -301,6 +301,7 @@ Task<Result<void>> WatchedCopies::follow_rename(std::vector<std::string> session
     if (std::ranges::find(sessions, copy->info.sessionId) != sessions.end() &&
         (copy->info.remotePath.bytes + "/").starts_with(from + "/"))
       moving.push_back(copy);
+  for (auto& copy : moving) copy->is_moving = true;
   // An upload that is under way would create the file again under its old name.
   for (auto& copy : moving) {
     if (copy->is_uploading()) (void)transfers_.cancel(copy->job);
@@ -308,7 +309,9 @@ Task<Result<void>> WatchedCopies::follow_rename(std::vector<std::string> session
   }
   auto renamed = co_await std::move(rename);
   for (auto& copy : moving) {
+    copy->is_moving = false;
     if (renamed) {
+      copy->former_path = copy->info.remotePath.bytes;
       auto path = copy->info.remotePath.bytes.replace(0, from.size(), to);
       if (auto remote = files_of_(copy->info.sessionId))
         (void)co_await rt::on(file_strand(), find_real_file(std::move(remote), path));
@@ -327,12 +330,18 @@ std::vector<WatchInfo> WatchedCopies::of_session(const std::string& session_id) 
   return found;
 }
 
-std::optional<EditCopy> WatchedCopies::find_edited(const std::string& session, const std::string& here,
-                                                   const std::string& there) const {
-  for (auto& [id, copy] : copies_)
-    if (copy->info.sessionId == session && copy->file.path == here && copy->info.remotePath.bytes == there)
-      return copy->file;
-  return std::nullopt;
+Task<std::optional<EditCopy>> WatchedCopies::find_edited(std::string session, std::string here,
+                                                         std::string there) const {
+  auto is_edited = [&](auto& entry) {
+    auto& copy = *entry.second;
+    return copy.info.sessionId == session && copy.file.path == here &&
+           (copy.info.remotePath.bytes == there || copy.former_path == there);
+  };
+  auto found = std::ranges::find_if(copies_, is_edited);
+  if (found == copies_.end()) co_return std::nullopt;
+  auto copy = found->second;
+  while (copy->is_moving && !copy->stop.cancelled()) co_await rt::sleep_for(between_reports);
+  co_return copy->file;
 }
 
 size_t WatchedCopies::count() const {

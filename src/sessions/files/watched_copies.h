@@ -65,9 +65,9 @@ class WatchedCopies {
   void stop_opening(const std::string& session_id, const std::string& remote_path);
 
   std::vector<WatchInfo> of_session(const std::string& session_id) const;
-  /// Returns the copy that an upload with these paths brings back to its host, if it is one.
-  std::optional<EditCopy> find_edited(const std::string& session, const std::string& here,
-                                      const std::string& there) const;
+  /// Returns the copy that an upload with these paths brings back to its host, if it is one. Its file may
+  /// have another name by now. While it's being renamed, waits.
+  Task<std::optional<EditCopy>> find_edited(std::string session, std::string here, std::string there) const;
   size_t count() const;
 
   /// Replaces the content of a copy without reporting a change. Ignores an unknown id.
@@ -98,6 +98,8 @@ class WatchedCopies {
     std::optional<crypto::Digest> asked = {};  ///< the content that pages were last asked to upload
     bridge::Events::Standing question = {};    ///< asks them until the upload begins
     std::string job = {};                      ///< the last upload
+    std::string former_path = {};          ///< from before it was renamed last, as pages may still know it
+    bool is_moving = false;                ///< it's just being renamed
     std::optional<JobStatus> upload = {};  ///< its status; none until the content `asked` for is on its way
     bool watched = false;
     /// Programs that may have it open. One that ends at once has passed it to another one, whose end can't be

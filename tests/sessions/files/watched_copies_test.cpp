@@ -331,6 +331,19 @@ TEST_F(WatchedCopiesPage, FollowsFilesThatAreRenamed) {
   EXPECT_FALSE(fs::exists(folder));
 }
 
+TEST_F(WatchedCopiesPage, UploadsNothingToTheFormerNameOfAFileThatIsJustRenamed) {
+  write(remote, "old");
+  fs::path copy(std::string(open(program("sleep 60")).at("localPath").as_string()));
+  write(copy, "new");
+  auto save = next_save();
+  auto renamed = remote + " renamed";
+  auto renaming = backend.begin("sftp_rename", {{"sessionId", session}, {"from", remote}, {"to", renamed}});
+  upload(save);
+  EXPECT_TRUE(backend.wait(renaming));
+  EXPECT_EQ(read(renamed), "new");
+  EXPECT_FALSE(fs::exists(remote));
+}
+
 TEST_F(WatchedCopiesPage, CreatesADeletedFileAgainWithItsPermissions) {
   write(remote, "old");
   fs::permissions(remote, fs::perms(0644));
