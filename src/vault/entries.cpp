@@ -200,8 +200,12 @@ Task<Result<void>> write_entries(bridge::Caller caller, bridge::Events& events, 
   auto cipher = CO_TRY(co_await EntryCipher::for_user(std::move(userId), scope, teams));
   auto given = std::make_shared<const std::vector<EntryChange>>(std::move(changes));
   // No other statement runs in between, so changes from several windows can't undo each other.
-  auto write = [given, cipher = std::move(cipher)](cache::Database& db) {
-    return cache::CacheResult<Result<std::vector<UsedEntry>>>(write_all(db, cipher, *given));
+  auto write = [given, cipher = std::move(cipher)](
+                   cache::Database& db) -> cache::CacheResult<Result<std::vector<UsedEntry>>> {
+    auto written = write_all(db, cipher, *given);
+    // Then the cache repairs the database and calls this again.
+    if (!written && db.damaged()) return cache::refuse(cache::Kind::CorruptionDetected, written.error().text);
+    return written;
   };
   auto entries = CO_TRY(CO_TRY(co_await cache.use(std::move(write))));
   for (size_t i = 0; i < entries.size(); ++i) use_changed(vault, hosts, (*given)[i], std::move(entries[i]));

@@ -1,3 +1,5 @@
+#include <fstream>
+
 #include "account/device_keys.h"
 #include "bridge/events.h"
 #include "support/temp_folder.h"
@@ -181,6 +183,23 @@ TEST_F(Entries, AreWholeIfTheVaultIsLockedMeanwhile) {
   keys.begin_session({"u1", std::move(sealed_for), 1, {}});
   EXPECT_THAT(payload("web").at("name").as_string(), testing::AnyOf("web", "Shop"));
   EXPECT_EQ(payload("web").as_object().contains("notes"), payload("web").at("name") == "Shop");
+}
+
+TEST_F(Entries, AreSavedOnceADamagedDatabaseIsRepaired) {
+  auto damage = [file = folder / "cache.db"](cache::Database& db) -> cache::CacheResult<void> {
+    auto pages = TRY(db.rows<int64_t>("test",
+                                      "SELECT rootpage FROM sqlite_master WHERE type = 'index' AND "
+                                      "tbl_name = 'cache_encrypted_host'"));
+    (void)db.batch("PRAGMA wal_checkpoint(TRUNCATE)");
+    std::fstream disk(file, std::ios::in | std::ios::out | std::ios::binary);
+    for (auto page : pages) disk.seekp((page - 1) * 4096) << std::string(4096, '\0');
+    disk.close();
+    (void)db.batch("PRAGMA shrink_memory");
+    return {};
+  };
+  must(run(cache.use(damage)));
+  write({change("host", "web", {{"name", "renamed"}})});
+  EXPECT_EQ(payload("web").at("name"), "renamed");
 }
 
 TEST_F(Entries, OfADeletedFolderMoveToTheOneAroundIt) {
