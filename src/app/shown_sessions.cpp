@@ -73,10 +73,14 @@ workspace::Sessions shown_sessions(account::KeyManagerState& keys) {
           [&keys](auto& id) { return !keys.scope()->get<sessions::WatchedCopies>().of_session(id).empty(); },
       .stop_copying =
           [&keys](auto& id) {
-            auto& transfers = keys.scope()->get<sessions::TransferQueue>();
+            auto scope = keys.scope();
+            auto& transfers = scope->get<sessions::TransferQueue>();
             for (auto& folder : transfers.batches(id)) (void)transfers.cancel(folder.batchId);
+            // Those that failed with the connection would go on after it.
             for (auto& job : transfers.jobs(id))
-              if (!is_finished(job.status)) (void)transfers.cancel(job.jobId);
+              if (!is_finished(job.status) || job.status == sessions::JobStatus::failed)
+                (void)transfers.cancel(job.jobId);
+            scope->spawn(scope->get<sessions::WatchedCopies>().end_session(id));
           },
       .close =
           [=, &keys](auto& id) {

@@ -17,7 +17,7 @@ struct Sessions {
   std::function<bool(const std::string& id)> deletes_files = [](auto&) { return false; };
   /// Whether programs on this computer have files of the session open, whose changes only it can upload.
   std::function<bool(const std::string& id)> shares_files = [](auto&) { return false; };
-  /// Stops all transfers.
+  /// Stops all transfers, and uploading what other programs save.
   std::function<void(const std::string& id)> stop_copying = [](auto&) {};
   std::function<void(const std::string& id)> close = [](auto&) {};
 };
