@@ -159,7 +159,12 @@ test("text typed while a tab moves to another window stays in its file", async (
   writeFileSync(path, "the end")
   await edit(app, path)
   await app.sees("the end")
-  await app.strike("begun, ")
+  await app.strike("discarded")
+  await app.press("Menu")
+  await app.press("Reload")
+  await app.answer("Reload")
+  await app.sees(/\nthe end/)
+  await app.strike(keys.left.repeat("the end".length), "begun, ")
   await app.sees("unsaved")
   // Keys wait until the page has processed the previous one; the change of the focus doesn't. So keep the page busy.
   await app.run("setInterval(() => { for (const end = performance.now() + 50; performance.now() < end; ); })")

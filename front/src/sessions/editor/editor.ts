@@ -143,6 +143,7 @@ export class Editor {
     this.saved = linesOf(content, this.form)
     this.found = found
     this.loaded = true
+    this.kept = 0
     this.scrolled = null
     const selection = { anchor: Math.min(position, this.saved.length) }
     const mixed = this.form.lineEnd === "\n" && content.includes("\r")
