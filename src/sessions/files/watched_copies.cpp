@@ -309,7 +309,6 @@ Task<Result<void>> WatchedCopies::follow_rename(std::vector<std::string> session
   }
   auto renamed = co_await std::move(rename);
   for (auto& copy : moving) {
-    copy->is_moving = false;
     if (renamed) {
       copy->former_path = copy->info.remotePath.bytes;
       auto path = copy->info.remotePath.bytes.replace(0, from.size(), to);
@@ -317,6 +316,7 @@ Task<Result<void>> WatchedCopies::follow_rename(std::vector<std::string> session
         (void)co_await rt::on(file_strand(), find_real_file(std::move(remote), path));
       copy->file.real_path = path;
     }
+    copy->is_moving = false;
     copy->asked.reset();
     decide(*copy);
   }
