@@ -253,7 +253,7 @@ Task<bool> clear_the_way(const Transfer& transfer, const PutError& error, Progre
 Task<> restore_folder(Files& from, std::string source, Files& to, std::string target) {
   source = without_slashes(source.substr(0, name_begins(source)));
   target = without_slashes(target.substr(0, name_begins(target)));
-  if (target.empty() || target == "/") co_return;
+  if (target.empty() || target == "/" || co_await to.stat(target)) co_return;
   Attributes attributes;
   if (name_of(source) == name_of(target))  // it was copied, too
     if (auto found = co_await from.stat(source)) attributes.permissions = permissions_for_copy(*found);
