@@ -103,13 +103,26 @@ Task<Result<std::vector<size_t>>> sftp_enqueue_files(const update::MandatoryGate
   bool uploads = direction == TransferDirection::upload;
   CO_TRY(co_await updates.check_mandatory_update_gate(uploads ? "file upload" : "file download"));
   Parties parties{sessions, copies, transfers, sessionId};
+  auto server = [&]() -> std::optional<connect::Server> {
+    auto session = sessions.find(sessionId);
+    if (!session) return {};
+    return (*session)->connection()->server();
+  };
+  auto meant = server();
+  // The session may reconnect meanwhile, and the host be another server then.
+  auto is_elsewhere = [&] {
+    auto now = server();
+    return now && now != meant;
+  };
   std::vector<size_t> refused;
   auto enqueue_one = [&](const FileToCopy& file) -> Task<SftpResult<void>> {
+    if (is_elsewhere()) co_return not_found("SFTP session " + sessionId);
     auto job = co_await enqueue(parties, direction, file);
     if (!job) refused.push_back(size_t(&file - files.data()));
     co_return SftpResult<void>();
   };
   (void)co_await side_by_side(files, most_at_once, enqueue_one);
+  if (is_elsewhere()) co_return fail(other_server);
   co_return refused;
 }
 

@@ -22,7 +22,6 @@ constexpr int most_stalls = 3;  // a disk that never responds must not keep a jo
 constexpr int patience_with_silence = 10;
 
 constexpr const char* session_gone = "SFTP session no longer exists";
-constexpr const char* other_server = "The host's address, user or key has changed";
 constexpr const char* needs_root = "This transfer was started as root. Browse as root, then retry it.";
 
 std::string_view name_of(JobStatus status) {

@@ -26,6 +26,9 @@ struct QueuedFile {
   bool is_retried = false;                ///< by the user
 };
 
+/// Why transfers fail after their session has reconnected, until the user retries them.
+inline constexpr const char* other_server = "The host's address, user or key has changed";
+
 /// The transfers of all file sessions: each file is a job that can be paused, cancelled and retried, and a
 /// folder is a batch of them. Nothing of it is stored. Used on the back end's thread.
 ///

@@ -294,6 +294,11 @@ TEST_F(CutOffUpload, IsLeftToTheUserIfTheHostHasAnotherKey) {
   auto key = server.key().parent_path() / "host-ed25519";
   fs::remove(key);
   test::make_key(key);
+  json::array more;  // so many that they are still being queued then
+  for (int i = 0; i < 3000; ++i)
+    more.push_back({{"localPath", file}, {"remotePath", fmt::format("{} {}", file, i)}});
+  auto queuing = backend.begin("sftp.enqueue_files",
+                               {{"sessionId", lost}, {"direction", "upload"}, {"files", std::move(more)}});
   auto opening = reconnect();
   auto question = backend.next_payload("ssh-fingerprint-mismatch-c");
   backend.call("ssh_confirm_fingerprint", {{"connectionId", "c"},
@@ -301,7 +306,10 @@ TEST_F(CutOffUpload, IsLeftToTheUserIfTheHostHasAnotherKey) {
                                            {"hostId", "box"},
                                            {"questionId", question.at("questionId")}});
   ASSERT_TRUE(backend.wait(opening));
-  auto left = jobs_of(lost).at(0);
+  (void)backend.wait(queuing);
+  auto jobs = jobs_of(lost).as_array();
+  EXPECT_TRUE(std::ranges::all_of(jobs, [](auto& job) { return job.at("status") == "failed"; }));
+  auto left = jobs.at(0);
   EXPECT_EQ(left.at("status"), "failed");
   EXPECT_EQ(left.at("errorMessage"), "The host's address, user or key has changed");
   std::ofstream(file + " too") << "theirs";
