@@ -148,6 +148,33 @@ SftpResult<Reader> open_archive(const std::string& path) {
   return reader;
 }
 
+/// Restores how accents are stored in the name of a ZIP archive's member and in a link's target. The library
+/// changes that. It has just read both: they are the end of the member's header, and what follows it.
+void restore_accents(const Reader& reader, archive_entry* entry) {
+  const char* link = archive_entry_symlink(entry);
+  auto is_accent = [](char c) { return uint8_t(c) >= 0x80; };
+  if (std::ranges::none_of(archive_entry_pathname(entry) + std::string(link ? link : ""), is_accent)) return;
+
+  constexpr la_int64_t most = 16 * 1024;
+  constexpr size_t shortest = 30;
+  auto end = archive_filter_bytes(reader.archive.get(), 0);
+  std::string read(size_t(std::min(end, most)), '\0');
+  if (pread(reader.file, read.data(), read.size(), end - off_t(read.size())) < ssize_t(shortest)) return;
+  auto number = [&](size_t at) { return size_t(uint8_t(read[at]) + (uint8_t(read[at + 1]) << 8)); };
+  auto link_size = [&](size_t at) { return link ? number(at + 18) : 0; };
+  auto size = [&](size_t at) { return shortest + number(at + 26) + number(at + 28) + link_size(at); };
+  size_t at = read.rfind("PK\3\4", read.size() - shortest);
+  while (at != read.npos && at + size(at) != read.size()) at = at ? read.rfind("PK\3\4", at - 1) : read.npos;
+  if (at == read.npos) return;
+
+  auto name = read.substr(at + shortest, number(at + 26));
+  // Others are in an old code page, or come from Windows.
+  if (is_utf8(as_bytes(name)) && !name.contains('\\')) archive_entry_set_pathname(entry, name.c_str());
+  bool is_compressed = number(at + 8) != 0;
+  if (link && !is_compressed)
+    archive_entry_set_symlink(entry, read.substr(read.size() - link_size(at)).c_str());
+}
+
 /// Calls `take(entry)` for each member. Must run within in_folder(), in the reader's locale.
 template <class Take>
 SftpResult<void> read_members(const Reader& reader, Take take) {
@@ -163,6 +190,7 @@ SftpResult<void> read_members(const Reader& reader, Take take) {
     if (next == ARCHIVE_EOF) return {};
     if (!worked(next)) return error_of(reader.archive);
     if (!archive_entry_pathname(entry)) return io_error("The archive contains an entry without a name");
+    if (archive_format(reader.archive.get()) == ARCHIVE_FORMAT_ZIP) restore_accents(reader, entry);
     TRY(take(entry));
   }
 }
@@ -189,11 +217,8 @@ SftpResult<void> unpack_here(const Reader& reader, const std::stop_token& stop) 
   auto unpack_member = [&](archive_entry* entry) -> SftpResult<void> {
     TRY(check_member(entry));
     std::string path = archive_entry_pathname(entry);
-    // Overwrites only what was appended to the archive again. The disk may not tell cases apart, and the
-    // library changes how accents are stored in a ZIP archive's names.
-    bool is_changed = archive_format(reader.archive.get()) == ARCHIVE_FORMAT_ZIP &&
-                      std::ranges::any_of(path, [](char c) { return uint8_t(c) >= 0x80; });
-    bool is_known = !names.insert(path).second && !is_changed;
+    // Overwrites only what was appended to the archive again. The disk may not tell cases apart.
+    bool is_known = !names.insert(path).second;
     struct stat found;
     if (!is_known && lstat(path.c_str(), &found) == 0 &&
         !(S_ISDIR(found.st_mode) && archive_entry_filetype(entry) == AE_IFDIR)) {

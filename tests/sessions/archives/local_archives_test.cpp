@@ -126,13 +126,12 @@ with zipfile.ZipFile("a.zip", "w") as zip, tarfile.open("a.tar", "w", format=tar
         os.remove(name)
 )",
                      folder.path()});
-  backend.call("local_extract_archive", to_new_folder("a.tar"));
-  for (std::string name : {"caf\u00e9", "cafe\u0301", "\U0001f600"})
-    EXPECT_EQ(test::contents(folder / "new/folder").at(name).substr(6), name);
-  fs::remove_all(folder / "new");
-  EXPECT_EQ(backend.error_of("local_extract_archive", to_new_folder("a.zip")),
-            "Filesystem error: Archive contains files whose names look the same on this disk: caf\u00e9");
-  EXPECT_FALSE(fs::exists(folder / "new/folder"));
+  for (auto archive : {"a.tar", "a.zip"}) {
+    backend.call("local_extract_archive", to_new_folder(archive));
+    for (std::string name : {"caf\u00e9", "cafe\u0301", "\U0001f600"})
+      EXPECT_EQ(test::contents(folder / "new/folder").at(name).substr(6), name) << archive;
+    fs::remove_all(folder / "new");
+  }
 }
 
 TEST_F(LocalArchives, FailWhenAFileIsTruncatedWhilePacking) {
