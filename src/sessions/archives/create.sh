@@ -5,18 +5,22 @@
 : "${name:?}" "${tmp:?}" "${format:?}" "${python=}" "${python_program=}" "${session_uid=}" "${nothing_archived:?}"
 export nothing_archived # for Python
 
+# Never overwrites a file that is there already.
 pack() { # entries
   if [ -n "$python" ]; then
     "$python" -E -s -c "$python_program" "$format" "$tmp" "$session_uid" "$@"
   elif [ -n "$session_uid" ]; then
     pack_staged "$@"
   elif [ "$format" = zip ]; then
-    zip -ryq "$tmp" "$@" && return
-    # 18 is for files that it can't read. It doesn't name them.
-    [ $? != 18 ] || find "$@" -type f ! -perm -004 ! -exec test -r {} \; -print
+    (set -C && zip -ryq - "$@" >"$tmp") && return # with the archive's name, it would first write another file
+    # 18 is for sockets, which are left out as by tar, and for files that it can't read. It doesn't name them.
+    [ $? = 18 ] || return 1
+    unread=$(find "$@" -type f ! -perm -004 ! -exec test -r {} \; -print)
+    [ -n "$unread" ] || [ -z "$(find "$@" -type s)" ] || return 0
+    printf '%s\n' "$unread"
     return 1
   else
-    (set -C && tar -czf - -- "$@" >"$tmp") # never overwrites a file that is there already
+    (set -C && tar -czf - -- "$@" >"$tmp")
   fi
 }
 
@@ -24,6 +28,8 @@ refuse_existing() { ! vostel_exists "$name" || vostel_refuse "Archive already ex
 
 refuse_existing
 for entry; do vostel_exists "$entry" || vostel_refuse "No such file or directory: ${entry#./}" 2; done
+[ -n "$(find "$@" -prune \( -type f -o -type d -o -type l \))" ] ||
+  vostel_refuse 'Only files, folders and links can be archived.' 1
 
 # Fails for a folder that can't be read: zip would leave it out and report success.
 closed=$(find "$@" ! -type l ! -perm -004) || [ -n "$session_uid" ] || exit 1

@@ -195,18 +195,7 @@ SftpResult<void> read_members(const Reader& reader, Take take) {
   }
 }
 
-/// Fails for a member that would be written outside the folder, and for devices and pipes.
-SftpResult<void> check_member(archive_entry* entry) {
-  std::string_view path = archive_entry_pathname(entry);
-  if (path.starts_with('/') || has_name(path, ".."))
-    return io_error("Archive contains an unsafe path (absolute or with '..').");
-  auto type = archive_entry_filetype(entry);
-  if (!archive_entry_hardlink(entry) && type != AE_IFREG && type != AE_IFDIR && type != AE_IFLNK)
-    return io_error("Archive contains a device or a pipe: " + std::string(path));
-  return {};
-}
-
-/// Extracts into the working folder, which is new.
+/// Extracts into the working folder, which is new. Devices, pipes and sockets are left out.
 SftpResult<void> unpack_here(const Reader& reader, const std::stop_token& stop) {
   Handle disk(archive_write_disk_new(), archive_write_free);
   archive_write_disk_set_options(disk.get(), ARCHIVE_EXTRACT_TIME | ARCHIVE_EXTRACT_SECURE_SYMLINKS |
@@ -215,13 +204,16 @@ SftpResult<void> unpack_here(const Reader& reader, const std::stop_token& stop) 
   std::vector<char> piece(piece_size);
   std::set<std::string> names;
   auto unpack_member = [&](archive_entry* entry) -> SftpResult<void> {
-    TRY(check_member(entry));
     std::string path = archive_entry_pathname(entry);
+    if (path.starts_with('/') || has_name(path, ".."))
+      return io_error("Archive contains an unsafe path (absolute or with '..').");
+    auto type = archive_entry_filetype(entry);
+    bool is_special = type != AE_IFREG && type != AE_IFDIR && type != AE_IFLNK;
+    if (is_special && !archive_entry_hardlink(entry)) return {};
     // Overwrites only what was appended to the archive again. The disk may not tell cases apart.
     bool is_known = !names.insert(path).second;
     struct stat found;
-    if (!is_known && lstat(path.c_str(), &found) == 0 &&
-        !(S_ISDIR(found.st_mode) && archive_entry_filetype(entry) == AE_IFDIR)) {
+    if (!is_known && lstat(path.c_str(), &found) == 0 && !(S_ISDIR(found.st_mode) && type == AE_IFDIR)) {
       auto is_there = [&](const std::string& name) {
         struct stat other;
         return name != path && lstat(name.c_str(), &other) == 0 && other.st_ino == found.st_ino;
@@ -291,6 +283,8 @@ SftpResult<void> pack(const std::string& folder, const std::vector<std::string>&
         if (format != ArchiveFormat::zip) dup2(base, file);
         return added;
       }
+    if (archive_file_count(writer.get()) == 0)
+      return io_error("Only files, folders and links can be archived.");
     if (!worked(archive_write_close(writer.get()))) return error_of(writer);
     fchmod(file, rights | 0600);  // not every disk stores permissions
     if (fsync(file)) return system_error(name);

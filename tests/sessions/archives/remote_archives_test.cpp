@@ -83,13 +83,29 @@ TEST_F(RemoteArchives, KeepUnusualNamesApart) {
 }
 
 TEST_F(RemoteArchives, KeepBackslashesInNamesWithoutASlash) {
-  open();
+  open(getuid() == 0 ? std::optional<uid_t>(65534) : std::nullopt);
   std::ofstream(home + "/back\\slash") << "x";
   page->backend.call("sftp_create_archive", creation({"back\\slash"}, "a", "zip"));
   page->backend.call("sftp_extract_archive", extraction("a.zip"));
   page->backend.call("local_extract_archive",
                      {{"archivePath", home + "/a.zip"}, {"destinationDir", home + "/here"}});
   for (std::string folder : {"/new/folder", "/here"}) EXPECT_TRUE(fs::exists(home + folder + "/back\\slash"));
+}
+
+TEST_F(RemoteArchives, LeaveOutSockets) {
+  open(getuid() == 0 ? std::optional<uid_t>(65534) : std::nullopt);  // root needs no zip
+  fs::create_directory(home + "/tree");
+  std::ofstream(home + "/tree/file") << "x";
+  for (auto path : {"/socket", "/tree/socket"}) mknod((home + path).c_str(), S_IFSOCK | 0666, 0);
+  for (std::string format : {"zip", "tar.gz"}) {
+    auto error = "Filesystem error: Only files, folders and links can be archived.";
+    EXPECT_EQ(page->backend.error_of("sftp_create_archive", creation({"socket"}, "a", format)), error);
+    EXPECT_EQ(page->backend.error_of("local_create_archive", creation({"socket"}, "a", format)), error);
+    page->backend.call("sftp_create_archive", creation({"tree", "socket"}, "a", format));
+    page->backend.call("sftp_extract_archive", extraction("a." + format));
+    EXPECT_EQ(contents(home + "/new/folder").size(), 2) << "a folder and its file";
+    fs::remove_all(home + "/new");
+  }
 }
 
 TEST_F(RemoteArchives, OverwriteNoFileThatTheyHaveJustExtracted) {
