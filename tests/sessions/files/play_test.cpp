@@ -8,11 +8,10 @@
 #include <random>
 
 #include "file_test.h"
-#include "sessions/archives/local_archives.h"
 #include "sessions/files/changes.h"
 #include "sessions/files/names.h"
 #include "sessions/files/prepare_folder.h"
-#include "support/sshd.h"
+#include "support/terminal_page.h"
 
 namespace vostel::sessions {
 namespace {
@@ -28,7 +27,7 @@ int seeds() {
 
 /// Gives up root's rights while this exists: for root, no folder is unreadable or write-protected.
 class OrdinaryUser {
- protected:
+ public:
   OrdinaryUser() { become(user_ == 0 ? 65534 : user_); }
   ~OrdinaryUser() { become(user_); }
 
@@ -113,6 +112,22 @@ constexpr std::string_view words[] = {"",
 
 class PlayTest : OrdinaryUser, public TransferTest, public testing::WithParamInterface<int> {
  protected:
+  static void SetUpTestSuite() {
+    OrdinaryUser user;
+    page = std::make_unique<test::TerminalPage>(
+        "Subsystem sftp /usr/lib/openssh/sftp-server\n"
+        "ForceCommand exec 9<limit; flock -s 9; trap '' XFSZ; ulimit -f $(cat limit); "
+        "eval \"$SSH_ORIGINAL_COMMAND\"");
+    write_text(page->server.home() / "limit", "unlimited");
+    sign_in();
+  }
+  static void sign_in() {
+    page->backend.call("sftp_open_session", {{"input", {{"hostEntryId", "box"}, {"sessionId", "s"}}}});
+  }
+  static void TearDownTestSuite() {
+    OrdinaryUser user;
+    page.reset();
+  }
   PlayTest() {
     signal(SIGXFSZ, SIG_IGN);
     restart();  // the server inherits that
@@ -413,53 +428,77 @@ class PlayTest : OrdinaryUser, public TransferTest, public testing::WithParamInt
     check(before);
   }
 
-  /// Compresses something on this computer. Extracting it must restore the same, also with plain tools.
-  void compress(Obstacle obstacle) {
+  /// Runs a page's archive command, which creates `result` on the host or on this computer, and once more if
+  /// an obstacle prevents that. Returns whether it's done.
+  bool archive(bool is_remote, const std::string& command, json::object arguments, const std::string& result,
+               Obstacle obstacle) {
     auto before = look();
-    auto source = pick(before, roots[0]), folder = folder_of(source), name = std::string(name_of(source));
-    if (before[source] == "socket") return;              // the archive would be empty
-    bool is_zip = obstacle == nothing && below(2) == 0;  // on a full disk, the library loses some memory then
-    auto format = is_zip ? "zip" : "tar.gz";
-    auto archive = fmt::format("{}/archive {}.{}", folder, step, format);
-    story += fmt::format("compress {} as {}{}", source, format, words[obstacle]);
-    auto create = [&] { return pack(folder, {name}, format, fs::path(archive).filename(), {}); };
-    if (obstacle == disk_is_full) {
-      limit_files(0, below(size_t{1} << below(22)));
-      auto done = create();
-      limit_files(0, RLIM_INFINITY);
-      if (done) fs::remove(archive);
-      check(before);
+    auto limit = page->server.home() / "limit";
+    uint64_t room = obstacle == disk_is_full ? below(size_t{1} << below(22)) : RLIM_INFINITY;
+    if (is_remote) arguments["sessionId"] = "s";
+    if (is_remote && room != RLIM_INFINITY) write_text(limit, std::to_string(room / 1024));
+    if (!is_remote) limit_files(0, room);
+    auto call = page->backend.begin((is_remote ? "sftp_" : "local_") + command, arguments);
+    if (is_remote && obstacle == server_dies) {
+      std::this_thread::sleep_for(std::chrono::milliseconds(below(80)));
+      page->server.drop_connections();
+      test::run_program({"flock", limit, "true"});  // the command goes on there
     }
+    bool is_done = page->backend.wait(call) || (obstacle == server_dies && fs::exists(result));
+    if (is_remote && obstacle == server_dies) sign_in();
+    write_text(limit, "unlimited");
+    limit_files(0, RLIM_INFINITY);
+    if (!is_done) check(before);
+    return is_done || (obstacle != nothing && archive(is_remote, command, arguments, result, nothing));
+  }
+
+  /// Compresses something on one side. Extracting it on either side must restore the same, also with plain
+  /// tools.
+  void compress(Obstacle obstacle) {
+    bool is_remote = below(2) == 0, is_zip = below(2) == 0;
+    auto before = look();
+    auto source = pick(before, roots[is_remote]), folder = folder_of(source);
+    auto format = is_zip ? "zip" : "tar.gz";
+    auto path = fmt::format("{}/archive {}.{}", folder, step, format), extracted = folder + "/extracted";
+    story += fmt::format("compress {} as {}{}", source, format, words[obstacle]);
     auto is_closed = [&](auto& entry) {
       bool needs_all = is_folder(before, entry.first);
       return is_in(entry.first, source) && access(entry.first.c_str(), R_OK | (needs_all ? X_OK : 0)) != 0;
     };
-    bool is_possible = std::ranges::none_of(before, is_closed) && access(folder.c_str(), W_OK) == 0;
-    auto done = create();
-    EXPECT_EQ(done.has_value(), is_possible) << (done ? "" : done.error().text());
-    if (!done) return check(before);
+    bool is_possible = before[source] != "socket" && std::ranges::none_of(before, is_closed) &&
+                       access(folder.c_str(), W_OK) == 0;
+    auto text = [](std::string_view path) { return json::string(to_page(path)); };
+    json::object creation{{"baseDir", text(folder)},
+                          {"sourceNames", json::array{text(name_of(source))}},
+                          {"outputName", text(name_of(path))},
+                          {"format", format}};
+    EXPECT_EQ(archive(is_remote, "create_archive", creation, path, obstacle), is_possible);
+    if (!fs::exists(path)) return;
 
-    auto extracted = roots[0] + "/extracted";
     auto expected = before;
-    expected[archive] = content_of(archive);
+    expected[path] = content_of(path);
     expected[extracted] = "folder";
     for (auto& [path, content] : before) {
       if (!is_in(path, source) || content == "socket") continue;
       auto name = path.substr(folder.size());
-      if (is_zip) name = replaced(name, "\xe9", "\\xe9");  // it has only UTF-8
+      if (is_zip && !is_remote) name = replaced(name, "\xe9", "\\xe9");  // it has only UTF-8
       expected[extracted + name] = content;
     }
-    if (is_zip)  // keeps ";1" and line breaks
-      test::run_program({"env", "LC_ALL=C.UTF-8", "unzip", "-q^V", archive, "-d", extracted});
-    else if (below(2) == 0)
-      test::run_program({"tar", "-xf", archive, "--one-top-level=" + extracted});
+    size_t way = below(4);
+    json::object extraction{{"archivePath", text(path)}, {"destinationDir", text(extracted)}};
+    story += std::array{", extract it here", ", extract it there", "", ""}[way];
+    if (way < 2)
+      EXPECT_TRUE(archive(way == 1, "extract_archive", extraction, extracted, obstacle));
+    else if (is_zip)  // keeps ";1" and line breaks
+      test::run_program({"env", "LC_ALL=C.UTF-8", "unzip", "-q^V", path, "-d", extracted});
     else
-      must(unpack(archive, extracted, {}));
+      test::run_program({"tar", "-xf", path, "--one-top-level=" + extracted});
     check(expected);
     unlock(extracted);
     fs::remove_all(extracted);
   }
 
+  static inline std::unique_ptr<test::TerminalPage> page;  ///< compresses and extracts, here and on the host
   std::minstd_rand random{unsigned(GetParam()) + 1};
   std::array<std::string, 2> roots{local_folder.path(), remote_folder.path()};
   std::shared_ptr<CaselessDisk> caseless =  ///< in place of every fourth host
@@ -480,7 +519,7 @@ TEST_P(PlayTest, ReportsWhatItHasDoneAndDoesNothingElse) {
     bool is_obstructed = step % 2 == 1;
     size_t kind = look().size() > 300 ? 9 : below(10);
     if (kind < 2)
-      compress(is_obstructed ? disk_is_full : nothing);
+      compress(!is_obstructed ? nothing : below(2) == 0 ? disk_is_full : server_dies);
     else if (kind < 6)
       copy(is_obstructed ? Obstacle(1 + below(5)) : nothing);
     else if (kind < 8)
