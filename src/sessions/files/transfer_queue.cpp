@@ -1,7 +1,10 @@
 #include "sessions/files/transfer_queue.h"
 
+#include <ranges>
+
 #include "base/log.h"
 #include "base/random.h"
+#include "sessions/files/names.h"
 #include "sessions/files/prepare_folder.h"
 #include "sessions/files/put_file.h"
 
@@ -34,6 +37,13 @@ SftpError stalled(const std::string& job_id, Clock::duration silence) {
   log.warn("[SFTP Queue] Job {} stalled; freeing its slot", job_id);
   auto seconds = std::chrono::round<std::chrono::seconds>(silence);
   return {SftpError::Kind::io, fmt::format("Transfer stalled: no progress for {} seconds", seconds.count())};
+}
+
+/// Whether two files belong to the same copy: to that of one folder, or to that of files into the same folder.
+bool are_together(const TransferJob& job, const TransferJob& other) {
+  auto folder_of = [](const std::string& path) { return std::string_view(path).substr(0, name_begins(path)); };
+  return job.direction == other.direction && job.parentBatchId == other.parentBatchId &&
+         (job.parentBatchId || folder_of(job.localPath.bytes) == folder_of(other.localPath.bytes));
 }
 
 }  // namespace
@@ -506,34 +516,35 @@ Task<> TransferQueue::carry_out(SharedJob job, std::shared_ptr<Run> run) {
   if (copied && downloads && !job->file.is_folder) unflushed_.push_back(job);
   if (!*outcome && job->run == run) ended(job, std::nullopt);  // who cancels needn't wait for the disk
   // Others may end meanwhile, and the user may pause this one and resume it.
-  while (downloads && !unflushed_.empty() && is_last(*job)) co_await flush_downloads(*run);
+  auto is_with_it = [&](auto& other) { return are_together(*other->record, record); };
+  while (downloads && std::ranges::any_of(unflushed_, is_with_it) && is_last(*job))
+    co_await flush_downloads(*job, *run);
   leave_slot(*run);
   if (job->run == run) ended(job, std::move(*outcome));
   start_jobs();
 }
 
-/// Whether no other file is being transferred in this direction, or will be.
+/// Whether no other file of the same copy is being transferred, or will be.
 bool TransferQueue::is_last(const Job& job) const {
-  auto direction = job.record->direction;
-  return std::ranges::none_of(running_,
-                              [&](auto& other) {
-                                return other.get() != &job && other->run->slot &&
-                                       other->record->direction == direction;
-                              }) &&
+  auto is_other = [&](auto& other) {
+    return other.get() != &job && are_together(*other->record, *job.record);
+  };
+  return std::ranges::none_of(running_, [&](auto& other) { return other->run->slot && is_other(other); }) &&
          std::ranges::none_of(sessions_, [&](auto& session) {
-           return std::ranges::any_of(session.second.queued, [&](auto& queued) {
-             return queued.second->record->direction == direction;
-           });
+           return std::ranges::any_of(session.second.queued | std::views::values, is_other);
          });
 }
 
-/// Waits until the disks have the latest downloads. Those that a disk can't store have failed after all.
-Task<> TransferQueue::flush_downloads(Run& run) {
+/// Waits until the disks have the downloads of the same copy. Those that a disk can't store have failed after all.
+Task<> TransferQueue::flush_downloads(const Job& last, Run& run) {
   std::map<std::shared_ptr<Files>, std::vector<SharedJob>> written;
-  for (auto& job : std::exchange(unflushed_, {}))
-    written[job->file.local ? job->file.local : local_].push_back(job);
+  std::erase_if(unflushed_, [&](auto& job) {
+    bool is_with_it = are_together(*job->record, *last.record);
+    if (is_with_it) written[job->file.local ? job->file.local : local_].push_back(job);
+    return is_with_it;
+  });
   run.progress->is_silent = true;
-  start_jobs();  // uploads needn't wait
+  start_jobs();  // others needn't wait
   for (auto& [files, jobs] : written) {
     std::vector<std::string> paths;
     for (auto& job : jobs) paths.push_back(job->record->localPath.bytes);

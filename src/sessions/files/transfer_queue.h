@@ -168,7 +168,7 @@ class TransferQueue {
   Transfer next_run(Job& job, const std::shared_ptr<Files>& remote) const;
   void leave_slot(Run& run);
   bool is_last(const Job& job) const;
-  Task<> flush_downloads(Run& run);
+  Task<> flush_downloads(const Job& last, Run& run);
   void tidy_beside(const Job& job);
 
   void ended(const SharedJob& job, std::optional<TransferOutcome> outcome);

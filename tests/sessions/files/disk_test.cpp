@@ -58,6 +58,18 @@ TEST_F(DiskTest, WaitsForTheDiskOnceAfterTheLastFile) {
   EXPECT_THAT(disk->flushed.back(), ElementsAre("a"));
 }
 
+TEST_F(DiskTest, HasWhatIsCompletedWhileAnotherCopyIsStillRunning) {
+  fs::create_directories(there("photos"));
+  for (auto name : {"photos/a", "photos/b", "film"}) write_text(there(name), name);
+  fs::resize_file(there("film"), 1ull << 40);
+  auto film = fetch({"film"});
+  fs::create_directory(here("photos"));
+  auto photos = fetch({"photos/a", "photos/b"});
+  for (auto& id : photos) EXPECT_EQ(finished(id).status, completed);
+  EXPECT_THAT(disk->flushed, ElementsAre(UnorderedElementsAre("a", "b")));
+  must(queue.cancel(film[0]));
+}
+
 TEST_F(DiskTest, WritesFilesAgainThatItCouldntStore) {
   for (auto name : {"a", "b"}) write_text(there(name), name);
   disk->is_full = true;
