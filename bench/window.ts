@@ -173,10 +173,12 @@ function report({ vostel, ...peers }: Record<string, Values[]>) {
     const least = (rounds: Values[]) => Math.min(...rounds.map((values) => values[name]!))
     const shown = (value: number) => `${value.toFixed(value < 100 ? 1 : 0)} ${unit}`
     const ours = least(vostel!)
+    const result = `${name} vostel ${shown(ours)}`
+    if (!Object.keys(peers).length) console.log(result)
     for (const [peer, rounds] of Object.entries(peers)) {
       const theirs = least(rounds)
       const ratio = (theirs / ours).toFixed(2)
-      console.log(`${name} vostel ${shown(ours)} ${peer} ${shown(theirs)} ratio ${ratio}`)
+      console.log(`${result} ${peer} ${shown(theirs)} ratio ${ratio}`)
     }
   }
 }
