@@ -13,11 +13,8 @@ pack() { # entries
     pack_staged "$@"
   elif [ "$format" = zip ]; then
     (set -C && zip -ryq - "$@" >"$tmp") && return # with the archive's name, it would first write another file
-    # 18 is for sockets, which are left out as by tar, and for files that it can't read. It doesn't name them.
-    [ $? = 18 ] || return 1
-    unread=$(find "$@" -type f ! -perm -004 ! -exec test -r {} \; -print)
-    [ -n "$unread" ] || [ -z "$(find "$@" -type s)" ] || return 0
-    printf '%s\n' "$unread"
+    # 18 is for what it can't read, and doesn't name.
+    [ $? != 18 ] || find "$@" \( -type s -o -type f ! -perm -004 ! -exec test -r {} \; \) -print
     return 1
   else
     (set -C && tar -czf - -- "$@" >"$tmp")
@@ -37,6 +34,7 @@ closed=$(find "$@" ! -type l ! -perm -004) || [ -n "$session_uid" ] || exit 1
 [ -z "$closed" ] || umask o=
 [ -z "$(find "$@" ! -type l ! -perm -040)" ] || umask g=
 
+remove_leftovers
 trap 'rm -f -- "$tmp"' EXIT
 pack "$@" && { sync "$tmp" || [ $? = 127 ]; } || exit # not every host has sync
 publish "$tmp" "$name" && exit

@@ -3,6 +3,7 @@
 #include <archive.h>
 #include <archive_entry.h>
 #include <fcntl.h>
+#include <sys/file.h>
 #include <sys/stat.h>
 #include <unicode/utf8.h>
 
@@ -32,6 +33,9 @@ std::unexpected<SftpError> system_error(const std::string& path) {
 std::unexpected<SftpError> error_of(const Handle& handle, std::string_view path = {}) {
   const char* why = archive_error_string(handle.get());
   std::string text = why ? why : "The archive could not be read";
+  int code = archive_errno(handle.get());
+  bool is_from_library = code <= 0 || code == EILSEQ || code == EINVAL;
+  if (!is_from_library) text += fmt::format(": {}", strerror(code));
   return io_error(path.empty() ? text : fmt::format("{}: {}", text, path));
 }
 
@@ -148,33 +152,6 @@ SftpResult<Reader> open_archive(const std::string& path) {
   return reader;
 }
 
-/// Restores how accents are stored in the name of a ZIP archive's member and in a link's target. The library
-/// changes that. It has just read both: they are the end of the member's header, and what follows it.
-void restore_accents(const Reader& reader, archive_entry* entry) {
-  const char* link = archive_entry_symlink(entry);
-  auto is_accent = [](char c) { return uint8_t(c) >= 0x80; };
-  if (std::ranges::none_of(archive_entry_pathname(entry) + std::string(link ? link : ""), is_accent)) return;
-
-  constexpr la_int64_t most = 16 * 1024;
-  constexpr size_t shortest = 30;
-  auto end = archive_filter_bytes(reader.archive.get(), 0);
-  std::string read(size_t(std::min(end, most)), '\0');
-  if (pread(reader.file, read.data(), read.size(), end - off_t(read.size())) < ssize_t(shortest)) return;
-  auto number = [&](size_t at) { return size_t(uint8_t(read[at]) + (uint8_t(read[at + 1]) << 8)); };
-  auto link_size = [&](size_t at) { return link ? number(at + 18) : 0; };
-  auto size = [&](size_t at) { return shortest + number(at + 26) + number(at + 28) + link_size(at); };
-  size_t at = read.rfind("PK\3\4", read.size() - shortest);
-  while (at != read.npos && at + size(at) != read.size()) at = at ? read.rfind("PK\3\4", at - 1) : read.npos;
-  if (at == read.npos) return;
-
-  auto name = read.substr(at + shortest, number(at + 26));
-  // Others are in an old code page, or come from Windows.
-  if (is_utf8(as_bytes(name)) && !name.contains('\\')) archive_entry_set_pathname(entry, name.c_str());
-  bool is_compressed = number(at + 8) != 0;
-  if (link && !is_compressed)
-    archive_entry_set_symlink(entry, read.substr(read.size() - link_size(at)).c_str());
-}
-
 /// Calls `take(entry)` for each member. Must run within in_folder(), in the reader's locale.
 template <class Take>
 SftpResult<void> read_members(const Reader& reader, Take take) {
@@ -190,7 +167,6 @@ SftpResult<void> read_members(const Reader& reader, Take take) {
     if (next == ARCHIVE_EOF) return {};
     if (!worked(next)) return error_of(reader.archive);
     if (!archive_entry_pathname(entry)) return io_error("The archive contains an entry without a name");
-    if (archive_format(reader.archive.get()) == ARCHIVE_FORMAT_ZIP) restore_accents(reader, entry);
     TRY(take(entry));
   }
 }
@@ -202,16 +178,23 @@ SftpResult<void> unpack_here(const Reader& reader, const std::stop_token& stop) 
                                                  ARCHIVE_EXTRACT_SECURE_NODOTDOT |
                                                  ARCHIVE_EXTRACT_SECURE_NOABSOLUTEPATHS);
   std::vector<char> piece(piece_size);
-  std::set<std::string> names;
+  std::set<std::string> names, left_out;
   auto unpack_member = [&](archive_entry* entry) -> SftpResult<void> {
     std::string path = archive_entry_pathname(entry);
     if (path.starts_with('/') || has_name(path, ".."))
       return io_error("Archive contains an unsafe path (absolute or with '..').");
     auto type = archive_entry_filetype(entry);
+    const char* linked = archive_entry_hardlink(entry);
     bool is_special = type != AE_IFREG && type != AE_IFDIR && type != AE_IFLNK;
-    if (is_special && !archive_entry_hardlink(entry)) return {};
-    // Overwrites only what was appended to the archive again. The disk may not tell cases apart.
-    bool is_known = !names.insert(path).second;
+    if (linked ? left_out.contains(linked) : is_special) {
+      left_out.insert(path);
+      return {};
+    }
+    // Overwrites only what was appended to the archive again. The disk may not tell cases apart, and the
+    // library changes how accents are stored in a ZIP archive's names.
+    bool is_changed = archive_format(reader.archive.get()) == ARCHIVE_FORMAT_ZIP &&
+                      std::ranges::any_of(path, [](char c) { return uint8_t(c) >= 0x80; });
+    bool is_known = !names.insert(path).second && !is_changed;
     struct stat found;
     if (!is_known && lstat(path.c_str(), &found) == 0 && !(S_ISDIR(found.st_mode) && type == AE_IFDIR)) {
       auto is_there = [&](const std::string& name) {
@@ -251,6 +234,26 @@ std::string content_of(const std::string& folder, std::string_view name) {
   bool is_folder = fs::is_directory(fs::symlink_status(inside[0], error));
   bool can_move = is_folder && access(inside[0].c_str(), W_OK) == 0;
   return can_move ? inside[0].string() : folder;
+}
+
+/// Waits until the disk has everything in a folder. A single file needn't wait for what other programs write.
+int flush(const Descriptor& folder, const std::string& path) {
+  auto inside = paths_in(path);
+  Descriptor file(inside.size() == 1 ? open(inside[0].c_str(), O_RDONLY | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC)
+                                     : -1);
+  struct stat found;
+  bool is_alone = file >= 0 && fstat(file, &found) == 0 && S_ISREG(found.st_mode);
+  return is_alone ? fsync(file) : syncfs(folder);
+}
+
+/// Removes what a killed program has extracted for the same target. A running one has locked its folder.
+void remove_leftovers(const std::string& target) {
+  std::error_code ignored;
+  for (auto& path : paths_in(fs::path(target).parent_path())) {
+    if (!is_sibling_of(path.filename().native(), target)) continue;
+    auto folder = open_folder(path, O_NOFOLLOW);
+    if (folder && flock(*folder, LOCK_EX | LOCK_NB) == 0) fs::remove_all(path, ignored);
+  }
 }
 
 }  // namespace
@@ -339,14 +342,19 @@ SftpResult<void> unpack(const std::string& path, const std::string& destination,
   std::error_code error;
   auto taken = [&] { return io_error("Destination already exists: " + target); };
   if (fs::exists(fs::symlink_status(target, error))) return taken();
-  fs::create_directories(fs::path(target).parent_path(), error);
+  auto parent = fs::path(target).parent_path();
+  fs::create_directories(parent, error);
+  remove_leftovers(target);
   if (mkdir(unfinished.c_str(), 0777)) return system_error(target);
   auto folder = TRY(open_folder(unfinished, O_NOFOLLOW));
+  flock(folder, LOCK_EX);
   auto done = in_folder(folder, [&] { return unpack_here(reader, stop); }, reader.locale);
+  if (done && flush(folder, unfinished)) done = system_error(target);
   auto content = content_of(unfinished, stem_of(path, TRY(archive_kind(path))));
   if (done && rename_to_free_name(AT_FDCWD, content.c_str(), AT_FDCWD, target.c_str()))
     done = errno == EEXIST ? taken() : system_error(target);
   fs::remove_all(unfinished, error);
+  flush_folder(parent);
   return done;
 }
 

@@ -64,7 +64,8 @@ class Zip:
         return member
 
     def add_link(self, name, found, target):
-        self.archive.writestr(self.member(name, found), target)
+        content = target if isinstance(target, bytes) else os.fsencode(target)
+        self.archive.writestr(self.member(name, found), content)
 
     def add_folder(self, name, found):
         self.archive.writestr(self.member(name.rstrip('/') + '/', found), b'')
@@ -72,8 +73,8 @@ class Zip:
     def add_file(self, name, found, source):
         member = self.member(name, found)
         member.compress_type = self.types.ZIP_DEFLATED
-        if sys.version_info < (3, 6):
-            self.archive.writestr(member, source.read())
+        if sys.version_info < (3, 6):  # can only read a file by its name, or as a whole
+            self.archive.write('/dev/fd/%d' % source.fileno(), member.filename)
             return
         member.file_size = found.st_size
         with self.archive.open(member, 'w') as target:
@@ -120,13 +121,19 @@ def add_folder(archive, name, path):
 
 
 def add(archive, name, path):
-    found = os.lstat(name)
-    if stat.S_ISLNK(found.st_mode):
-        archive.add_link(path, found, os.readlink(name))
-    elif stat.S_ISDIR(found.st_mode):
-        add_folder(archive, name, path)
-    elif stat.S_ISREG(found.st_mode):
-        add_file(archive, name, path)
+    try:
+        found = os.lstat(name)
+        if stat.S_ISLNK(found.st_mode):
+            archive.add_link(path, found, os.readlink(name))
+        elif stat.S_ISDIR(found.st_mode):
+            add_folder(archive, name, path)
+        elif stat.S_ISREG(found.st_mode):
+            add_file(archive, name, path)
+    except EnvironmentError as error:
+        is_damaged = error.errno == errno.EIO and not error.filename
+        if is_damaged or error.filename == name:
+            error.filename = path
+        raise
 
 
 try:

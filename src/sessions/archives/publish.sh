@@ -4,7 +4,17 @@
 publish() { # path name
   # Folders have no hard links, and files not on every disk.
   ln -n -- "$1" "./$2" 2>/dev/null || { ! vostel_exists "$2" && mv -- "$1" "./$2"; } || return
-  [ -e "./$2/${1##*/}" ] || return 0
-  rm -rf -- "./$2/${1##*/}"
-  return 1
+  if [ -e "./$2/${1##*/}" ]; then
+    rm -rf -- "./$2/${1##*/}"
+    return 1
+  fi
+  sync . 2>/dev/null || :
+}
+
+# Removes what was left in the working folder when the host was shut down in the middle. Nothing in it has changed for an
+# hour.
+remove_leftovers() {
+  for left in ./.vostel-archive-*; do
+    recent=$(find "$left" ! -cmin +60 2>/dev/null) && [ -z "$recent" ] && rm -rf -- "$left"
+  done
 }

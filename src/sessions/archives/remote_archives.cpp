@@ -75,19 +75,17 @@ constexpr std::string_view nothing_archived =
     "accounts can change; so is what is no file, folder or link.";
 
 /// Returns the Python that creates an archive on the host, or nothing if the host's own tools do.
-ArchiveResult<std::string> choose_python(ArchiveFormat format, const std::vector<std::string>& names,
-                                         const ArchiveCapabilities& can, const FileSession& session) {
+ArchiveResult<std::string> choose_python(ArchiveFormat format, const ArchiveCapabilities& can,
+                                         const FileSession& session) {
   bool zip = format == ArchiveFormat::zip, as_root = acts_as_root(session);
   if (!(zip ? can.canCreateZip : can.canCreateTarGz)) {
     if (as_root) return unavailable(missing_tools(root_needs, "create it", !session.root_access()));
     return unavailable(
         fmt::format("Remote {} creation is unavailable on this host.", zip ? "ZIP" : "tar.gz"));
   }
-  // zip stores a name without a slash as it is, and many programs take a backslash in that for one.
-  bool has_backslash = std::ranges::any_of(names, [](auto& name) { return name.contains('\\'); });
-  bool needs_python = as_root || (zip && (has_backslash || !can.zip));
-  if (needs_python && can.python3) return "python3";
-  return needs_python && can.python && !as_root ? "python" : "";
+  // zip reports success for a damaged file, of which it stores what it can read.
+  if (can.python3 && (zip || as_root)) return "python3";
+  return zip && !can.zip ? "python" : "";
 }
 
 /// Returns the folder's path without repeated slashes, or nothing if it is relative or has "." or ".." in it.
@@ -215,7 +213,7 @@ Task<ArchiveResult<void>> create_remote_archive(std::shared_ptr<FileSession> ses
         SftpError(SftpError::Kind::invalid_input,
                   "Creating an archive needs an absolute folder without '.' or '..': " + folder));
   auto probe = CO_TRY(co_await probe_archive_capabilities(session));
-  auto python = CO_TRY(choose_python(format, names, probe.can, *session));
+  auto python = CO_TRY(choose_python(format, probe.can, *session));
 
   std::string session_uid;
   if (acts_as_root(*session))

@@ -145,9 +145,17 @@ enter_new_folder() {
   fi
 }
 
+# Waits until the disk has the new files. An old or missing sync can't do that for a single disk.
+flush() {
+  case $(sync --help 2>&1) in
+    *' -f'*) sync -f . ;;
+    *) sync || [ $? = 127 ] ;;
+  esac
+}
+
 extract() (
   enter_new_folder
-  unpack && check_names && disarm || exit
+  unpack && check_names && disarm && flush || exit
   chmod +rwx . 2>/dev/null # as the umask allows
   # Through a name that others can't know. A write-protected folder can't be moved.
   if [ "$(find . ! -name . -prune)" = "./$stem" ] && [ -d "./$stem" ] && [ ! -L "./$stem" ] && [ -w "./$stem" ]; then
@@ -165,6 +173,7 @@ clean_up() (
   find . ! -name . -prune -exec rm -rf -- {} +
 )
 
+remove_leftovers
 # Keeps other accounts out until everything is extracted and checked.
 why=$(mkdir -m 700 -- "./$q" 2>&1) || [ -d "./$q" ] || vostel_refuse "$why" 3 # not every disk stores permissions
 extract && publish_content && exit

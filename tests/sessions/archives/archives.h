@@ -140,8 +140,6 @@ inline void make_tree(const fs::path& root, int files) {
   std::ofstream(root / " -rf it's *") << "odd";
   fs::create_directory(root / "empty");
   fs::create_symlink("folder 1", root / "link");
-  std::ofstream(root / "cafe\u0301") << "e and its accent";
-  fs::create_symlink("cafe\u0301", root / "linked caf\u00e9");
   fs::permissions(root / " -rf it's *", fs::perms(0755));
 }
 

@@ -1,6 +1,11 @@
 // Archives on this computer, through the commands that pages use.
+#include <fcntl.h>
+#include <sys/file.h>
+
 #include "archives.h"
+#include "base/descriptor.h"
 #include "sessions/archives/archive_names.h"
+#include "sessions/files/put_file.h"
 #include "support/backend.h"
 #include "support/dead_folder.h"
 
@@ -126,12 +131,31 @@ with zipfile.ZipFile("a.zip", "w") as zip, tarfile.open("a.tar", "w", format=tar
         os.remove(name)
 )",
                      folder.path()});
-  for (auto archive : {"a.tar", "a.zip"}) {
-    backend.call("local_extract_archive", to_new_folder(archive));
-    for (std::string name : {"caf\u00e9", "cafe\u0301", "\U0001f600"})
-      EXPECT_EQ(test::contents(folder / "new/folder").at(name).substr(6), name) << archive;
-    fs::remove_all(folder / "new");
-  }
+  backend.call("local_extract_archive", to_new_folder("a.tar"));
+  for (std::string name : {"caf\u00e9", "cafe\u0301", "\U0001f600"})
+    EXPECT_EQ(test::contents(folder / "new/folder").at(name).substr(6), name);
+  fs::remove_all(folder / "new");
+  EXPECT_EQ(backend.error_of("local_extract_archive", to_new_folder("a.zip")),
+            "Filesystem error: Archive contains files whose names look the same on this disk: caf\u00e9");
+  EXPECT_FALSE(fs::exists(folder / "new/folder"));
+}
+
+TEST_F(LocalArchives, LeaveOutPipesAndWhatIsLinkedToThem) {
+  test::make_archive(folder / "a.tar.gz", {{"pipe", AE_IFIFO}, {"same", AE_IFREG, "", "pipe"}, {"file"}});
+  backend.call("local_extract_archive", to_new_folder("a.tar.gz"));
+  EXPECT_THAT(paths_in(folder / "new/folder"), testing::ElementsAre(folder / "new/folder/file"));
+}
+
+TEST_F(LocalArchives, RemoveWhatAKilledProgramHasExtractedForTheSameFolder) {
+  test::make_archive(folder / "a.tar.gz", {{"file"}});
+  auto of_killed = sessions::sibling_of(at("new/folder")),
+       of_running = sessions::sibling_of(at("new/folder"));
+  fs::create_directories(of_killed + "/part");
+  fs::create_directories(of_running);
+  Descriptor running(open(of_running.c_str(), O_RDONLY));
+  flock(running, LOCK_EX);
+  backend.call("local_extract_archive", to_new_folder("a.tar.gz"));
+  EXPECT_THAT(paths_in(folder / "new"), testing::UnorderedElementsAre(of_running, at("new/folder")));
 }
 
 TEST_F(LocalArchives, FailWhenAFileIsTruncatedWhilePacking) {

@@ -83,7 +83,7 @@ TEST_F(RemoteArchives, KeepUnusualNamesApart) {
 }
 
 TEST_F(RemoteArchives, KeepBackslashesInNamesWithoutASlash) {
-  open(getuid() == 0 ? std::optional<uid_t>(65534) : std::nullopt);
+  open();
   std::ofstream(home + "/back\\slash") << "x";
   page->backend.call("sftp_create_archive", creation({"back\\slash"}, "a", "zip"));
   page->backend.call("sftp_extract_archive", extraction("a.zip"));
@@ -93,7 +93,7 @@ TEST_F(RemoteArchives, KeepBackslashesInNamesWithoutASlash) {
 }
 
 TEST_F(RemoteArchives, LeaveOutSockets) {
-  open(getuid() == 0 ? std::optional<uid_t>(65534) : std::nullopt);  // root needs no zip
+  open();
   fs::create_directory(home + "/tree");
   std::ofstream(home + "/tree/file") << "x";
   for (auto path : {"/socket", "/tree/socket"}) mknod((home + path).c_str(), S_IFSOCK | 0666, 0);

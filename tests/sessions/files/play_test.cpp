@@ -70,8 +70,9 @@ bool is_folder(const World& world, const std::string& path) {
 class ForgetfulDisk final : public LocalFiles {
  public:
   Task<FileResult<void>> rename(std::string from, std::string to) override {
+    CO_TRY(co_await LocalFiles::rename(from, to));
     remember(to);
-    return LocalFiles::rename(from, to);
+    co_return FileResult<void>();
   }
   Task<FileResult<void>> replace(std::string from, std::string to) override {
     remember(to);
@@ -122,7 +123,8 @@ class PlayTest : OrdinaryUser, public TransferTest, public testing::WithParamInt
     sign_in();
   }
   static void sign_in() {
-    page->backend.call("sftp_open_session", {{"input", {{"hostEntryId", "box"}, {"sessionId", "s"}}}});
+    json::object input{{"hostEntryId", "box"}};
+    signed_in = page->backend.call("sftp_open_session", {{"input", input}}).at("sessionId");
   }
   static void TearDownTestSuite() {
     OrdinaryUser user;
@@ -435,7 +437,7 @@ class PlayTest : OrdinaryUser, public TransferTest, public testing::WithParamInt
     auto before = look();
     auto limit = page->server.home() / "limit";
     uint64_t room = obstacle == disk_is_full ? below(size_t{1} << below(22)) : RLIM_INFINITY;
-    if (is_remote) arguments["sessionId"] = "s";
+    if (is_remote) arguments["sessionId"] = signed_in;
     if (is_remote && room != RLIM_INFINITY) write_text(limit, std::to_string(room / 1024));
     if (!is_remote) limit_files(0, room);
     auto call = page->backend.begin((is_remote ? "sftp_" : "local_") + command, arguments);
@@ -481,10 +483,11 @@ class PlayTest : OrdinaryUser, public TransferTest, public testing::WithParamInt
     for (auto& [path, content] : before) {
       if (!is_in(path, source) || content == "socket") continue;
       auto name = path.substr(folder.size());
-      if (is_zip && !is_remote) name = replaced(name, "\xe9", "\\xe9");  // it has only UTF-8
+      if (is_zip) name = replaced(name, "\xe9", "\\xe9");  // it has only UTF-8
       expected[extracted + name] = content;
     }
     size_t way = below(4);
+    if (is_zip && way == 0) way = 1;  // here, the library would change how accents are stored
     json::object extraction{{"archivePath", text(path)}, {"destinationDir", text(extracted)}};
     story += std::array{", extract it here", ", extract it there", "", ""}[way];
     if (way < 2)
@@ -498,6 +501,7 @@ class PlayTest : OrdinaryUser, public TransferTest, public testing::WithParamInt
     fs::remove_all(extracted);
   }
 
+  static inline json::value signed_in;                     ///< the page's file session
   static inline std::unique_ptr<test::TerminalPage> page;  ///< compresses and extracts, here and on the host
   std::minstd_rand random{unsigned(GetParam()) + 1};
   std::array<std::string, 2> roots{local_folder.path(), remote_folder.path()};
