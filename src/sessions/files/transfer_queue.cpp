@@ -39,9 +39,12 @@ SftpError stalled(const std::string& job_id, Clock::duration silence) {
   return {SftpError::Kind::io, fmt::format("Transfer stalled: no progress for {} seconds", seconds.count())};
 }
 
-/// Whether two files belong to the same copy: to that of one folder, or to that of files into the same folder.
+/// Whether two files belong to the same copy: to that of one folder, or to that of files into the same
+/// folder.
 bool are_together(const TransferJob& job, const TransferJob& other) {
-  auto folder_of = [](const std::string& path) { return std::string_view(path).substr(0, name_begins(path)); };
+  auto folder_of = [](const std::string& path) {
+    return std::string_view(path).substr(0, name_begins(path));
+  };
   return job.direction == other.direction && job.parentBatchId == other.parentBatchId &&
          (job.parentBatchId || folder_of(job.localPath.bytes) == folder_of(other.localPath.bytes));
 }
@@ -535,7 +538,8 @@ bool TransferQueue::is_last(const Job& job) const {
          });
 }
 
-/// Waits until the disks have the downloads of the same copy. Those that a disk can't store have failed after all.
+/// Waits until the disks have the downloads of the same copy. Those that a disk can't store have failed after
+/// all.
 Task<> TransferQueue::flush_downloads(const Job& last, Run& run) {
   std::map<std::shared_ptr<Files>, std::vector<SharedJob>> written;
   std::erase_if(unflushed_, [&](auto& job) {
