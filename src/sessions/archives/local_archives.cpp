@@ -6,6 +6,7 @@
 #include <sys/file.h>
 #include <sys/stat.h>
 #include <unicode/utf8.h>
+#include <zlib.h>
 
 #include <algorithm>
 #include <cstring>
@@ -131,9 +132,27 @@ SftpResult<void> add_tree(const Handle& writer, const std::string& path, mode_t&
 
 // Unpacking
 
+/// Decompresses gzip for the library, which wouldn't notice damaged content.
+struct Gzip {
+  std::unique_ptr<gzFile_s, int (*)(gzFile)> file{nullptr, gzclose};
+  std::vector<char> piece;
+};
+
+la_ssize_t read_gzip(archive* reader, void* source, const void** piece) {
+  auto& gzip = *static_cast<Gzip*>(source);
+  *piece = gzip.piece.data();
+  int count = gzread(gzip.file.get(), gzip.piece.data(), unsigned(gzip.piece.size()));
+  int error = Z_OK;  // also set when the file ends too early
+  if (count <= 0) gzerror(gzip.file.get(), &error);
+  if (error == Z_OK) return count;
+  archive_set_error(reader, error == Z_ERRNO ? errno : EILSEQ, "The archive is damaged");
+  return -1;
+}
+
 struct Reader {
   Descriptor file;
   const char* locale;  ///< in which names must be read
+  std::unique_ptr<Gzip> gzip = {};
   Handle archive{archive_read_new(), archive_read_free};
 };
 
@@ -146,24 +165,32 @@ SftpResult<Reader> open_archive(const std::string& path) {
   auto* archive = reader.archive.get();
   archive_read_support_format_tar(archive);
   archive_read_support_format_zip(archive);
-  archive_read_support_filter_gzip(archive);
   archive_read_support_filter_bzip2(archive);
   archive_read_support_filter_xz(archive);
+  char magic[2] = {};
+  if (pread(reader.file, magic, 2, 0) == 2 && std::string_view(magic, 2) == "\x1f\x8b") {
+    reader.gzip = std::make_unique<Gzip>();
+    reader.gzip->file.reset(gzdopen(dup(reader.file), "r"));
+    reader.gzip->piece.resize(piece_size);
+    if (!reader.gzip->file) return system_error(path);
+  }
   return reader;
 }
 
 /// Calls `take(entry)` for each member. Must run within in_folder(), in the reader's locale.
 template <class Take>
 SftpResult<void> read_members(const Reader& reader, Take take) {
-  if (!worked(archive_read_open_fd(reader.archive.get(), reader.file, piece_size)))
-    return error_of(reader.archive);
+  auto* archive = reader.archive.get();
+  int opened = reader.gzip ? archive_read_open(archive, reader.gzip.get(), nullptr, read_gzip, nullptr)
+                           : archive_read_open_fd(archive, reader.file, piece_size);
+  if (!worked(opened)) return error_of(reader.archive);
   // The library unpacks up to 25 layers, so a few kilobytes could keep it busy for hours.
   constexpr int most_filters = 2;  // the last one reads the file itself
-  if (archive_filter_count(reader.archive.get()) > most_filters)
+  if (archive_filter_count(archive) > most_filters)
     return io_error("The archive is compressed more than once.");
   archive_entry* entry;
   while (true) {
-    int next = archive_read_next_header(reader.archive.get(), &entry);
+    int next = archive_read_next_header(archive, &entry);
     if (next == ARCHIVE_EOF) return {};
     if (!worked(next)) return error_of(reader.archive);
     if (!archive_entry_pathname(entry)) return io_error("The archive contains an entry without a name");
@@ -216,6 +243,10 @@ SftpResult<void> unpack_here(const Reader& reader, const std::stop_token& stop) 
     return {};
   };
   auto done = read_members(reader, unpack_member);
+  la_ssize_t rest = done && reader.gzip;  // ends with gzip's checksum
+  for (const void* bytes; rest > 0 && !stop.stop_requested();)
+    rest = read_gzip(reader.archive.get(), reader.gzip.get(), &bytes);
+  if (rest) done = rest < 0 ? error_of(reader.archive) : quitting();
   if (done && !worked(archive_write_close(disk.get()))) done = error_of(disk);
   if (!done) {
     // Before `disk` is closed: that sets the folders' stored permissions, and some can't be emptied then.
@@ -318,7 +349,7 @@ SftpResult<std::vector<ArchiveEntry>> list_archive(const std::string& path, cons
       auto& line = entries.emplace_back(PagePath{std::move(name)}, is_folder);
       if (!is_folder && archive_entry_size_is_set(entry)) line.size = archive_entry_size(entry);
       // The library would unpack a large member at once to reach the next one, which takes minutes.
-      bool is_packed = archive_filter_count(reader.archive.get()) > 1;
+      bool is_packed = reader.gzip || archive_filter_count(reader.archive.get()) > 1;
       const void* piece;
       size_t size;
       la_int64_t at;

@@ -2,17 +2,20 @@
 #include <fcntl.h>
 #include <sys/file.h>
 
+#include <random>
+
 #include "archives.h"
 #include "base/descriptor.h"
 #include "sessions/archives/archive_names.h"
 #include "sessions/files/put_file.h"
 #include "support/backend.h"
 #include "support/dead_folder.h"
+#include "support/must.h"
 
 namespace vostel {
 namespace {
 
-using test::contents;
+using test::contents, test::must;
 using testing::HasSubstr;
 
 class LocalArchives : public testing::Test {
@@ -138,6 +141,22 @@ with zipfile.ZipFile("a.zip", "w") as zip, tarfile.open("a.tar", "w", format=tar
   EXPECT_EQ(backend.error_of("local_extract_archive", to_new_folder("a.zip")),
             "Filesystem error: Archive contains files whose names look the same on this disk: caf\u00e9");
   EXPECT_FALSE(fs::exists(folder / "new/folder"));
+}
+
+TEST_F(LocalArchives, AreNotExtractedIfTheyAreDamaged) {
+  fs::create_directory(folder / "tree");
+  std::mt19937 random;
+  std::ofstream file(folder / "tree/photo");
+  for (int i = 0; i < 100'000; ++i) file << char(random());
+  file.close();
+  for (auto [format, name] : {std::pair("zip", "a.zip"), std::pair("tar.gz", "a.tar.gz")}) {
+    create("a", format);
+    auto bytes = must(read_file(folder / name));
+    bytes[bytes.size() / 2] ^= 1;
+    must(write_file(folder / name, bytes));
+    backend.error_of("local_extract_archive", to_new_folder(name));
+    EXPECT_TRUE(paths_in(folder / "new").empty()) << name;
+  }
 }
 
 TEST_F(LocalArchives, LeaveOutPipesAndWhatIsLinkedToThem) {
