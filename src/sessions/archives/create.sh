@@ -17,16 +17,21 @@ pack() { # entries
     [ $? != 18 ] || find "$@" \( -type s -o -type f ! -perm -004 ! -exec test -r {} \; \) -print
     return 1
   else
-    (set -C && tar -czf - -- "$@" >"$tmp")
+    (set -C && tar -czf - -- "$@" >"$tmp") && return
+    # With 1, GNU's tar only reports files that changed while they were read, such as logs.
+    [ $? = 1 ] && tar --version 2>/dev/null | grep -q GNU
   fi
 }
 
 refuse_existing() { ! vostel_exists "$name" || vostel_refuse "Archive already exists: $name" 1; }
 
 refuse_existing
-for entry; do vostel_exists "$entry" || vostel_refuse "No such file or directory: ${entry#./}" 2; done
-[ -n "$(find "$@" -prune \( -type f -o -type d -o -type l \))" ] ||
-  vostel_refuse 'Only files, folders and links can be archived.' 1
+archivable=
+for entry; do
+  vostel_exists "$entry" || vostel_refuse "No such file or directory: ${entry#./}" 2
+  if [ -f "$entry" ] || [ -d "$entry" ] || [ -L "$entry" ]; then archivable=1; fi
+done
+[ -n "$archivable" ] || vostel_refuse 'Only files, folders and links can be archived.' 1
 
 # Fails for a folder that can't be read: zip would leave it out and report success.
 closed=$(find "$@" ! -type l ! -perm -004) || [ -n "$session_uid" ] || exit 1
@@ -36,6 +41,7 @@ closed=$(find "$@" ! -type l ! -perm -004) || [ -n "$session_uid" ] || exit 1
 
 remove_leftovers
 trap 'rm -f -- "$tmp"' EXIT
+trap 'exit 1' HUP PIPE TERM # else not every shell does that
 pack "$@" && { sync "$tmp" || [ $? = 127 ]; } || exit # not every host has sync
 publish "$tmp" "$name" && exit
 refuse_existing

@@ -3,7 +3,11 @@
 # last moment, the archive ends up in there, which is why its own name must be random. Runs after guards.sh.
 publish() { # path name
   # Folders have no hard links, and files not on every disk.
-  ln -n -- "$1" "./$2" 2>/dev/null || { ! vostel_exists "$2" && mv -- "$1" "./$2"; } || return
+  if ln -n -- "$1" "./$2" 2>/dev/null; then
+    rm -f -- "$1"
+  else
+    ! vostel_exists "$2" && mv -- "$1" "./$2" || return
+  fi
   if [ -e "./$2/${1##*/}" ]; then
     rm -rf -- "./$2/${1##*/}"
     return 1

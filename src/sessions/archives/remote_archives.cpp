@@ -127,8 +127,9 @@ ArchiveResult<ReadingTool> choose_reader(const ArchiveKind& kind, std::string_vi
     if (can.*tar.able) return ReadingTool{"tar", tar.filter};
     return unavailable(fmt::format("Remote {} {} is unavailable on this host.", kind.name, action));
   }
-  if (can.unzip && path.find_first_of(unzip_wildcards) == path.npos) return ReadingTool{"unzip"};
+  // unzip changes the accents in names from Windows, and busybox's doesn't notice all damage.
   if (can.python3) return ReadingTool{"python3"};
+  if (can.unzip && path.find_first_of(unzip_wildcards) == path.npos) return ReadingTool{"unzip"};
   if (can.python) return ReadingTool{"python"};
   if (can.unzip)
     return unavailable(

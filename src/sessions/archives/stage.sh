@@ -71,7 +71,9 @@ allow (or the file is on another one): $1"
 
 pack_staged() ( # entries
   vostel_anchor || vostel_refuse "$missing_tools" 3
-  mkdir -m 700 -- "./$q" && vostel_enter_private "$q" || exit
+  mkdir -m 700 -- "./$q" || exit
+  trap 'rmdir -- "/proc/self/fd/3/$q"' EXIT
+  vostel_enter_private "$q" || exit
   exec 5<.
   trap 'cd -P /proc/self/fd/5 && find . ! -name . -prune -exec rm -rf {} +; rmdir "/proc/self/fd/3/$q"' EXIT
   cd -P /proc/self/fd/3 && [ . -ef /proc/self/fd/3 ] || exit 1

@@ -24,23 +24,23 @@ list_tar() {
 is_busybox() { unzip --help 2>&1 | grep -q BusyBox; }
 
 list_zip() {
-  if ! is_busybox; then
-    members=$(unzip -Z1 "$archive")
-    status=$?
-    case $status$members in '1Empty zipfile.') return 0 ;; esac
-    printf '%s\n' "$members"
-    [ "$status" -le 1 ]
+  if is_busybox; then # it prints "?" for letters that aren't ASCII
+    members=$(unzip -l "$archive") || return
+    printf '%s\n' "$members" | sed -n 's/^ *[0-9]\{1,\} \{1,\}[0-9-]\{10\} [0-9:]\{5\}   //p'
     return
   fi
-  for python in python3 python; do
-    if command -v "$python" >/dev/null; then
-      "$python" -E -s -c "$python_program" list "$archive"
-      return
-    fi
-  done
-  # This prints "?" for letters that aren't ASCII.
-  members=$(unzip -l "$archive") || return
-  printf '%s\n' "$members" | sed -n 's/^ *[0-9]\{1,\} \{1,\}[0-9-]\{10\} [0-9:]\{5\}   //p'
+  members=$(unzip -Z1 "$archive")
+  status=$?
+  case $status$members in '1Empty zipfile.') return 0 ;; esac
+  printf '%s\n' "$members"
+  [ "$status" -le 1 ]
+}
+
+unpack_zip() {
+  unzip -qo "$archive" -d .
+  status=$?
+  if [ "$status" = 1 ] && ! is_busybox; then return 0; fi
+  return "$status"
 }
 
 list() {
@@ -59,13 +59,12 @@ unpack() {
       # shellcheck disable=SC2086
       tar -x -o --no-same-permissions $now $filter -f - <"$archive"
       ;;
-    unzip)
-      unzip -qo "$archive" -d .
-      status=$?
-      if [ "$status" = 1 ] && ! is_busybox; then return 0; fi
-      return "$status"
+    unzip) unpack_zip ;;
+    *)
+      "$tool" -E -s -c "$python_program" extract "$archive" && return
+      # It can't decompress some archives from Windows. unzip would take these characters for a pattern.
+      [ $? = 3 ] && case $archive in *[*?[\\]*) return 1 ;; esac && unpack_zip
       ;;
-    *) "$tool" -E -s -c "$python_program" extract "$archive" ;;
   esac
 }
 
@@ -80,7 +79,8 @@ check_names() {
   lost_names=$({ printf '%s\n' "$names" && find . && find .; } | sed 's,^\./,,' | sort | uniq -u)
   same=$(printf '%s\n' "$lost_names" | while IFS= read -r lost; do
     identity=$(vostel_identity "./$lost") || continue
-    printf ': %s, %s' "$(find . -inum "${identity#* }" | sed 's,^\./,,; q')" "$lost"
+    first=$(find . -inum "${identity#* }" | sed 's,^\./,,; q')
+    printf ': %s' "${first:+$first, }$lost"
     break
   done)
   vostel_refuse "Archive contains files whose names look the same on this disk$same" 1
@@ -135,14 +135,22 @@ if printf '%s\n' "$members" | grep -E '^/|(^|/)\.\.(/|$)' >/dev/null; then
   vostel_refuse "Archive contains an unsafe path (absolute or with '..')." 3
 fi
 
-# Enters the folder $q, unless another account has replaced it. On a disk without owners, it may belong to root.
+# Enters the folder $q, unless another account has replaced it.
 enter_new_folder() {
   expected=$(pwd -P)
   expected=${expected%/}/$q
   cd -P -- "./$q" || exit 1
-  if [ "$(pwd -P)" != "$expected" ] || [ -z "$(find . -prune \( -user "$(id -u)" -o -user 0 \))" ]; then
+  if [ "$(pwd -P)" != "$expected" ] || ! is_ours; then
     vostel_refuse 'The destination folder was replaced while it was being created.' 1
   fi
+}
+
+is_ours() {
+  [ -z "$(find . -prune \( -user "$(id -u)" -o -user 0 \))" ] || return 0
+  # On a disk without owners, even root can't become one.
+  [ "$(id -u)" = 0 ] || return 1
+  chown 0 . 2>/dev/null
+  [ -z "$(find . -prune -user 0)" ]
 }
 
 # Waits until the disk has the new files. An old or missing sync can't do that for a single disk.
@@ -153,9 +161,15 @@ flush() {
   esac
 }
 
+# Prints no more than 100 lines: tar may warn about each file.
+unpack_quietly() {
+  status=$({ { unpack 2>&1 && echo 0 >&3; } | sed -n '1,100p' >&2; } 3>&1)
+  [ "$status" = 0 ]
+}
+
 extract() (
   enter_new_folder
-  unpack && check_names && disarm && flush || exit
+  unpack_quietly && check_names && disarm && flush || exit
   chmod +rwx . 2>/dev/null # as the umask allows
   # Through a name that others can't know. A write-protected folder can't be moved.
   if [ "$(find . ! -name . -prune)" = "./$stem" ] && [ -d "./$stem" ] && [ ! -L "./$stem" ] && [ -w "./$stem" ]; then
@@ -178,6 +192,9 @@ remove_leftovers
 why=$(mkdir -m 700 -- "./$q" 2>&1) || [ -d "./$q" ] || vostel_refuse "$why" 3 # not every disk stores permissions
 extract && publish_content && exit
 status=$?
-if [ -d "./$q" ]; then clean_up && rmdir -- "./$q"; fi
+if [ -d "./$q" ]; then
+  clean_up >/dev/null 2>&1
+  rmdir -- "./$q"
+fi
 refuse_existing
 exit "$status"

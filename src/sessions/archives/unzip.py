@@ -1,38 +1,77 @@
-# For hosts without unzip: unzip.py list|extract ARCHIVE. Extracts into the working folder, which is new. Runs in Python
-# 2 as well.
+# unzip.py list|extract ARCHIVE. Extracts into the working folder, which is new. Runs in Python 2 as well. Ends with 3 if
+# it can't decompress the archive.
 import sys
 
 sys.path[:] = [folder for folder in sys.path if folder not in ('', '.')]
 
 import os
+import stat
+import struct
+import time
 import zipfile
 
 task, archive_path = sys.argv[1:]
 output = getattr(sys.stdout, 'buffer', sys.stdout)
+decoded = getattr(os, 'fsdecode', lambda name: name)
+umask = os.umask(0)
+os.umask(umask)
 
 
 def name_of(member):
-    """Its name in bytes. What isn't marked as UTF-8 often is, and Python takes it for an old code page."""
+    """Its name in bytes."""
     name = member.filename
-    if isinstance(name, bytes):
-        return name
-    return name.encode('utf-8' if member.flag_bits & 0x800 else 'cp437', 'replace')
+    if not isinstance(name, bytes):
+        raw = name.encode('utf-8' if member.flag_bits & 0x800 else 'cp437', 'replace')
+        try:
+            raw.decode('utf-8')
+            name = raw
+        except UnicodeDecodeError:
+            name = name.encode('utf-8') if is_from_windows(member) else raw
+    if is_from_windows(member) and b'/' not in name:
+        name = name.replace(b'\\', b'/')
+    return name
 
 
-def extract(archive, member):
-    if (member.external_attr >> 16) & 0o170000 == 0o120000:
-        raise RuntimeError('Symbolic links in ZIP archives are not supported yet.')
-    name = name_of(member)
-    member.filename = name if sys.version_info[0] == 2 else os.fsdecode(name)
-    archive.extract(member)
+def is_from_windows(member):
+    return member.create_system == 0
+
+
+def time_of(member):
+    extra = member.extra
+    while len(extra) >= 4:
+        kind, size = struct.unpack('<HH', extra[:4])
+        if kind == 0x5455 and size >= 5:  # in seconds, as on Unix
+            return struct.unpack('<l', extra[5:9])[0]
+        extra = extra[4 + size :]
+    return time.mktime(member.date_time + (0, 0, -1))
+
+
+def extract(archive):
+    members = {}
+    for member in archive.infolist():
+        member.filename = decoded(name_of(member))
+        members[archive.extract(member)] = member
+    # Later, as nothing may be extracted through a link, and nothing can be into a write-protected folder.
+    for path in sorted(members, reverse=True):
+        member = members[path]
+        mode = member.external_attr >> 16
+        if stat.S_ISLNK(mode):
+            os.remove(path)
+            os.symlink(decoded(archive.read(member)), path)
+            continue
+        is_folder = os.path.isdir(path)
+        os.chmod(path, (mode & 0o777 or (0o777 if is_folder else 0o666)) & ~umask)
+        os.utime(path, (time_of(member), time_of(member)))
 
 
 try:
     archive = zipfile.ZipFile(archive_path)
-    for member in archive.infolist():
-        if task == 'list':
-            output.write(name_of(member) + b'\n')
-        else:
-            extract(archive, member)
+    if task == 'list':
+        output.write(b''.join(name_of(member) + b'\n' for member in archive.infolist()))
+    else:
+        extract(archive)
+except NotImplementedError as error:
+    sys.stderr.write(str(error))
+    sys.exit(3)
 except Exception as error:
     sys.exit(str(error))

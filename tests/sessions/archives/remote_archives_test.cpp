@@ -62,6 +62,7 @@ TEST_F(RemoteArchives, RestoreTheSameFilesWhenExtracted) {
   open();
   make_sources();
   go_round("tar.gz");
+  go_round("zip");
   EXPECT_TRUE(
       page->backend.call("sftp_archive_probe_capabilities", with({})).at("canExtractTarXz").as_bool());
   EXPECT_EQ(page->backend.error_of("sftp_create_archive", creation({}, "a", "zip")),
@@ -80,6 +81,27 @@ TEST_F(RemoteArchives, KeepUnusualNamesApart) {
     EXPECT_EQ(contents(home + "/tree"), contents(home + "/new/folder/tree")) << format;
     fs::remove_all(home + "/new");
   }
+}
+
+TEST_F(RemoteArchives, ReadTheNamesOfWindowsPrograms) {
+  open();
+  test::run_program({"/usr/bin/python3", "-c", R"(
+import os, sys, zipfile
+os.chdir(sys.argv[1])
+with zipfile.ZipFile("a.zip", "w") as archive:
+    for name in "caf\u00e9", "th?", "folder\\file":
+        member = zipfile.ZipInfo(name)
+        member.create_system = 0
+        archive.writestr(member, "x")
+with open("a.zip", "r+b") as archive:
+    content = archive.read().replace(b"th?", b"th\x82")
+    archive.seek(0)
+    archive.write(content)
+)",
+                     home});
+  page->backend.call("sftp_extract_archive", extraction("a.zip"));
+  for (std::string name : {"caf\u00e9", "th\u00e9", "folder/file"})
+    EXPECT_TRUE(fs::exists(home + "/new/folder/" + name)) << name;
 }
 
 TEST_F(RemoteArchives, KeepBackslashesInNamesWithoutASlash) {
@@ -314,10 +336,10 @@ TEST_F(RemoteArchives, ListTheirMembersWithoutToolWarnings) {
   write("broken.zip", read("a.zip").substr(0, 100));
   EXPECT_EQ(list("program.zip"), "a  b/\na  b/c\n");
 
-  for (std::string tool : {"unzip", "python", "busybox"}) {
-    if (tool != "unzip" && !host) break;
-    if (tool == "python") host->cover("/bin/busybox", "/usr/bin/unzip");
-    if (tool == "busybox") host->cover("/dev/null", "/usr/bin/python3");
+  for (std::string tool : {"python", "unzip", "busybox"}) {
+    if (tool != "python" && !host) break;
+    if (tool == "unzip") host->cover("/dev/null", "/usr/bin/python3");
+    if (tool == "busybox") host->cover("/bin/busybox", "/usr/bin/unzip");
     EXPECT_EQ(list("a.zip"), "a  b/\na  b/c\n") << tool;
     EXPECT_EQ(list("empty.zip"), "") << tool;
     for (auto command : {"sftp_list_archive_contents", "sftp_extract_archive"})
@@ -374,7 +396,7 @@ TEST_P(HostileArchives, CantWriteOutsideTheDestination) {
   host.emplace();
   if (tool == "busybox") host->cover("/bin/busybox", "/bin/tar");
   if (tool == "busybox_unzip") host->cover("/bin/busybox", "/usr/bin/unzip");
-  if (tool == "python") host->cover("/dev/null", "/usr/bin/unzip");
+  if (tool.ends_with("unzip")) host->cover("/dev/null", "/usr/bin/python3");
   std::string file = tool == "tar" || tool == "busybox" ? "evil.tar.gz" : "evil.zip";
   open();
   fs::create_directory(home + "/outside");
