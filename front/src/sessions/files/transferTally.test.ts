@@ -102,6 +102,19 @@ test("a folder says how many of its files failed, and the most serious reason", 
   expect([failedOf(row), worstOf(row)!.reason]).toEqual(["302 of 8000 files", "No space left on device"])
 })
 
+test.each<[Direction, Partial<TransferJob>]>([
+  ["upload", { remotePath: "/srv/lamp (1).webp" }],
+  ["download", { localPath: "/home/me/lamp (1).webp" }],
+])("a file that was kept beside another one has its new name: %s", (direction, stored) => {
+  const tally = new Tally()
+  const paths = { localPath: "/home/me/lamp.webp", remotePath: "/srv/lamp.webp" }
+  const lamp = { ...paths, direction, parentBatchId: undefined }
+  tally.update(job(direction, "conflict", 0, lamp))
+  expect(tally.asking.get(direction)!.name).toBe("lamp.webp")
+  tally.update(job(direction, "completed", 100, { ...lamp, ...stored }))
+  expect(tally.last!.name).toBe("lamp (1).webp")
+})
+
 test("a stopped folder shows how much of it was copied", () => {
   const tally = new Tally()
   const parentBatchId = "stopped"

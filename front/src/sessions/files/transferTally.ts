@@ -132,25 +132,21 @@ const over = new Set<JobStatus>(["completed", "failed", "cancelled"])
  *  before the next one is known. */
 const shortRest = 1000
 
+type Paths = Pick<TransferJob, "direction" | "localPath" | "remotePath">
+
 /** Identifies what is copied, in whichever job. */
-export const keyOf = ({
-  direction,
-  localPath,
-  remotePath,
-}: Pick<TransferJob, "direction" | "localPath" | "remotePath">) =>
+export const keyOf = ({ direction, localPath, remotePath }: Paths) =>
   [direction, localPath, remotePath].join("\0")
 
+/** Where a file is copied to. After "Keep both", this is only known once it's there. */
+const targetOf = ({ direction, localPath, remotePath }: Paths) =>
+  direction === "upload" ? remotePath : localPath
+
 /** Returns why a job failed, without the path, which its line shows. */
-export function failureOf({
-  errorKind,
-  errorMessage = "",
-  direction,
-  localPath,
-  remotePath,
-}: Pick<TransferJob, "errorKind" | "errorMessage" | "direction" | "localPath" | "remotePath">) {
-  const target = direction === "upload" ? remotePath : localPath
+export function failureOf(job: Paths & Pick<TransferJob, "errorKind" | "errorMessage">) {
+  const { errorKind, errorMessage = "", direction } = job
   // As after "Replace" for a whole folder.
-  if (errorMessage.endsWith(`through a symbolic link: ${target}`)) return "It can’t replace a link"
+  if (errorMessage.endsWith(`through a symbolic link: ${targetOf(job)}`)) return "It can’t replace a link"
   return seriousness[rankOf(errorKind)]!.reason?.[direction] ?? withoutContext(errorMessage)
 }
 
@@ -202,6 +198,7 @@ export class Tally {
     const { row } = seen
     const { jobId, status, transferredBytes } = job
     const name = this.nameIn(row, job)
+    if (!row.isFolder) row.name = name
     const bytes = job.totalBytes ?? Math.max(seen.bytes, transferredBytes)
     const skipped = isSkipped({ status, totalBytes: bytes, transferredBytes })
     const copied = status === "completed" ? bytes : transferredBytes
@@ -289,10 +286,9 @@ export class Tally {
     return seen
   }
 
-  private addFile({ jobId, direction, localPath, remotePath }: TransferJob, now = Infinity): Row {
-    const source = direction === "upload" ? localPath : remotePath
-    const load = new Load(direction, 1)
-    return this.addRow(jobId, nameOf(source), load, this.join(load, now))
+  private addFile(job: TransferJob, now = Infinity): Row {
+    const load = new Load(job.direction, 1)
+    return this.addRow(job.jobId, nameOf(targetOf(job)), load, this.join(load, now))
   }
 
   /** Adds a file or folder to the latest group, or begins another one. */
@@ -309,7 +305,9 @@ export class Tally {
   }
 
   /** Returns a file's name, within its folder if it has one: "images/products/lamp.webp". */
-  private nameIn(row: Row, { localPath }: TransferJob) {
-    return row.isFolder ? row.name + localPath.slice(this.roots.get(row.id)!.length) : row.name
+  private nameIn(row: Row, job: TransferJob) {
+    return row.isFolder
+      ? row.name + job.localPath.slice(this.roots.get(row.id)!.length)
+      : nameOf(targetOf(job))
   }
 }
