@@ -1,5 +1,6 @@
 import { type Carried, type Direction, type FileEntry, call, kindOf } from "../../backend"
 import { inFolder } from "../../ui/paths"
+import { surprise } from "../../ui/surprise"
 import { withoutContext } from "../../ui/text"
 import { isRoot, tabNow, useWorkspace } from "../../workspace/workspace"
 import { type SideName, listsOf } from "./lists"
@@ -19,9 +20,7 @@ export async function copyTo(carried: Carried, pane: string, side: SideName, pat
   await copyEntries(sftpSessionId, direction, carried.entries, path ?? target.now.realPath).catch(fail)
 }
 
-/** In milliseconds. Repeating the same copy before it has begun, or within this time after that, is taken for an
- *  accidental second key press. */
-const twice = 2000
+/** The last copy. Until the user can have noticed that it has begun, repeating it is an accidental second key press. */
 let last = { copy: "", until: 0 }
 
 /** Copies entries into a folder on the other side. Conflicts and failures are shown in the list of transfers. */
@@ -41,7 +40,7 @@ export async function copyEntries(
     const files = entries.filter(({ isDir }) => !isDir)
     await Promise.all([copyAll(folders), copyFiles(sessionId, direction, files, folder).then(copyAll)])
   } finally {
-    begun.until = performance.now() + twice
+    begun.until = performance.now() + surprise
   }
 }
 

@@ -61,7 +61,7 @@ test("an accidental second copy is ignored, but a later one isn't, even if the c
   }
   expect([await copies(), await copies()]).toEqual([1, 1])
   vi.setSystemTime(Date.now() - 3_600_000)
-  vi.advanceTimersByTime(2000)
+  vi.advanceTimersByTime(600)
   expect(await copies()).toBe(2)
 })
 
