@@ -22,8 +22,11 @@ bool has_trash(const fs::path& file) {
 }
 
 Result<void> move_to_trash(const fs::path& file) {
+  auto move = [&](GError** error) { return g_file_trash(local_file(file).get(), nullptr, error); };
+  // When several files go to a drive that has no trash folder yet, each tries to create it, and only one can.
+  if (move(nullptr)) return {};
   GError* error = nullptr;
-  if (g_file_trash(local_file(file).get(), nullptr, &error)) return {};
+  if (move(&error)) return {};
   auto failed = fail(std::string("Failed to move to the trash: ") + error->message);
   g_error_free(error);
   return failed;
