@@ -51,12 +51,18 @@ inline constexpr std::string_view not_a_file = "Not a regular file";
 /// Files up to this size share a slot of the transfer queue. A larger one has a slot to itself.
 inline constexpr uint64_t small_file = 2 * 1024 * 1024;
 
-/// Whether a file has changed between two looks, other than by growing, as a log does.
-inline bool changed(const Attributes& first, const Attributes& last) {
+/// How a file has changed between two looks.
+enum class Change {
+  none,
+  growth,  ///< a log has more lines, or a file was saved anew and is longer than before
+  other,
+};
+inline Change change_between(const Attributes& first, const Attributes& last) {
   // Files that the system generates have no size.
-  if (first.size.value_or(0) == 0 || !last.size) return false;
+  if (first.size.value_or(0) == 0 || !last.size) return Change::none;
+  if (*last.size > *first.size) return Change::growth;
   bool is_newer = first.times && last.times && first.times->modified != last.times->modified;
-  return *last.size < *first.size || (last.size == first.size && is_newer);
+  return *last.size < *first.size || is_newer ? Change::other : Change::none;
 }
 
 /// A file that is read from front to back.
@@ -65,9 +71,11 @@ class Source {
   virtual ~Source() = default;
   /// Returns the number of bytes read; 0 at the end.
   virtual Task<FileResult<size_t>> read(std::span<uint8_t> into) = 0;
-  /// Whether what was read may have parts of two versions. Call this at the end. Hosts are only asked about
-  /// files that are larger than `small_file`.
-  virtual Task<bool> has_changed() { co_return false; }
+  /// How the file has changed since the first read. Call this at the end. Hosts are only asked about files
+  /// that are larger than `small_file`.
+  virtual Task<Change> change() { co_return Change::none; }
+  /// Whether the file has these bytes there now.
+  virtual Task<bool> has(uint64_t /*offset*/, ByteView /*bytes*/) { co_return true; }
 };
 
 /// A file that is written from front to back. Dropping it closes it.

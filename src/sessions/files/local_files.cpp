@@ -85,9 +85,16 @@ class LocalSource final : public Source {
     co_return size_t(count);
   }
 
-  Task<bool> has_changed() override {
+  Task<Change> change() override {
     struct stat status;
-    co_return ::fstat(file_, &status) == 0 && changed(first_, attributes_of(status));
+    co_return ::fstat(file_, &status) == 0 ? change_between(first_, attributes_of(status)) : Change::none;
+  }
+
+  Task<bool> has(uint64_t offset, ByteView bytes) override {
+    ++*calls_;
+    Bytes now(bytes.size());
+    ssize_t count = ::pread(file_, now.data(), now.size(), off_t(offset));
+    co_return count == ssize_t(now.size()) && std::ranges::equal(now, bytes);
   }
 
  private:

@@ -65,10 +65,14 @@ class RemoteSource final : public Source {
   Task<FileResult<size_t>> read(std::span<uint8_t> into) override {
     co_return told(co_await file_.read(into));
   }
-  Task<bool> has_changed() override {
-    if (!is_watched_) co_return false;
+  Task<Change> change() override {
+    if (!is_watched_) co_return Change::none;
     auto seen = co_await file_.seen();
-    co_return seen ? changed(seen->first, seen->last) : false;
+    co_return seen ? change_between(seen->first, seen->last) : Change::none;
+  }
+  Task<bool> has(uint64_t offset, ByteView bytes) override {
+    auto now = co_await file_.read_at(offset, uint32_t(bytes.size()));
+    co_return now.has_value() && std::ranges::equal(*now, bytes);
   }
 
  private:

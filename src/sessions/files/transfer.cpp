@@ -5,6 +5,7 @@
 #include "sessions/files/checksum.h"
 #include "sessions/files/names.h"
 #include "sessions/files/put_file.h"
+#include "sessions/files/side_by_side.h"
 #include "sessions/files/transfer_leftovers.h"
 
 namespace vostel::sessions {
@@ -25,9 +26,9 @@ std::optional<int64_t> modified(const Attributes& attributes) {
 }
 
 /// A file that is read as a whole. Waits while the transfer is paused. Fails at the end if the file has
-/// changed meanwhile, or is shorter than `size`. Logs, databases and the disks of virtual machines may never
-/// rest, so a second `attempt` may have changes. The size of files that the kernel generates is wrong, so a
-/// third one may be shorter, too.
+/// changed meanwhile, or is shorter than `size`. Logs may have grown: they still have what was read.
+/// Databases and the disks of virtual machines may never rest, so a second `attempt` may have changes. The
+/// size of files that the kernel generates is wrong, so a third one may be shorter, too.
 class WholeSource final : public Source {
  public:
   WholeSource(std::unique_ptr<Source> source, uint64_t size, int attempt, std::shared_ptr<Progress> progress)
@@ -38,19 +39,45 @@ class WholeSource final : public Source {
     for (; progress_->is_paused && !progress_->is_in_place; ++progress_->signs_of_life)
       co_await rt::sleep_for(while_paused);
     size_t count = CO_TRY(co_await source_->read(into));
+    bool is_next = samples_.size() < most_samples && read_ >= size_ / most_samples * samples_.size();
+    if (attempt_ == 0 && count > 0 && is_next)
+      samples_.push_back(
+          {read_, Bytes(into.begin(), into.begin() + ptrdiff_t(std::min(count, sample_size)))});
     read_ += count;
     bool is_short = read_ < size_ && attempt_ < 2;
-    if (count == 0 && (is_short || (attempt_ == 0 && co_await source_->has_changed())))
+    if (count == 0 && (is_short || (attempt_ == 0 && co_await is_mixture())))
       co_return std::unexpected(
           FileFailure{FileFailure::Kind::changed, "The file changed while it was being copied"});
     co_return count;
   }
 
  private:
+  /// A few of the bytes that were read.
+  struct Sample {
+    uint64_t offset;
+    Bytes bytes;
+  };
+  static constexpr size_t most_samples = 64, sample_size = 512;
+
+  /// Whether what was read may have parts of two versions.
+  Task<bool> is_mixture() {
+    auto change = co_await source_->change();
+    if (change != Change::growth) co_return change == Change::other;
+    bool has_all = true;
+    auto look = [&](const Sample& sample) -> Task<> {
+      if (!co_await source_->has(sample.offset, sample.bytes)) has_all = false;
+    };
+    std::vector<Task<>> looks;
+    for (auto& sample : samples_) looks.push_back(look(sample));
+    co_await sessions::all_of(std::move(looks));
+    co_return !has_all;
+  }
+
   std::unique_ptr<Source> source_;
   uint64_t size_, read_ = 0;
   int attempt_;
   std::shared_ptr<Progress> progress_;
+  std::vector<Sample> samples_;  ///< from all over the file
 };
 
 ConflictFileInfo info(const std::string& path, const Attributes& attributes) {

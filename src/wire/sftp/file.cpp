@@ -26,6 +26,14 @@ Task<Result<size_t, Failure>> FileReader::read(std::span<uint8_t> into) {
   return ReadAhead::read(ahead_, into);
 }
 
+Task<Result<Bytes, Failure>> FileReader::read_at(uint64_t offset, uint32_t length) const {
+  auto data = CO_TRY(co_await ask(
+      handle_->session(),
+      {.packet = packet(Type::read, handle_->name(), offset, length), .answered = {}, .content = length},
+      read_data));
+  co_return Bytes(data.bytes.begin(), data.bytes.end());
+}
+
 FileWriter::FileWriter(std::shared_ptr<Handle> handle, bool in_turn)
     : File(std::move(handle)), behind_(std::make_shared<WriteBehind>(handle_, in_turn)) {}
 

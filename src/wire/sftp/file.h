@@ -35,6 +35,9 @@ class FileReader : public File {
   /// Waits for bytes and returns their number; 0 at the end of the file.
   Task<Result<size_t, Failure>> read(std::span<uint8_t> into);
 
+  /// Reads at most this many bytes from another place, which doesn't change where the next read() begins.
+  Task<Result<Bytes, Failure>> read_at(uint64_t offset, uint32_t length) const;
+
   /// A file's attributes before the first read, and after the last.
   struct Seen {
     Attributes first, last;

@@ -507,10 +507,14 @@ TEST_F(SharedFolder, KeepsTheGroupOfAProgramThatIsRunning) {
 class Interrupted final : public LocalFiles {
  public:
   using Event = std::function<Task<>(const std::string& path)>;
-  explicit Interrupted(Event event) : event_(std::move(event)) {}
+  /// Reads through `source`, if any.
+  explicit Interrupted(Event event, std::shared_ptr<Files> source = nullptr)
+      : event_(std::move(event)), source_(std::move(source)) {}
 
+  int copies = 0;
   Task<FileResult<std::unique_ptr<Source>>> read(std::string path, std::optional<uint64_t> size) override {
-    auto file = CO_TRY(co_await LocalFiles::read(path, size));
+    ++copies;
+    auto file = CO_TRY(co_await (source_ ? source_->read(path, size) : LocalFiles::read(path, size)));
     co_return std::make_unique<Pieces>(std::move(file), std::move(path), event_);
   }
 
@@ -522,13 +526,15 @@ class Interrupted final : public LocalFiles {
       if (std::exchange(has_begun, true)) co_await event(path);
       co_return co_await file->read(into);
     }
-    Task<bool> has_changed() override { return file->has_changed(); }
+    Task<Change> change() override { return file->change(); }
+    Task<bool> has(uint64_t offset, ByteView bytes) override { return file->has(offset, bytes); }
     std::unique_ptr<Source> file;
     std::string path;
     Event event;
     bool has_begun = false;
   };
   Event event_;
+  std::shared_ptr<Files> source_;
 };
 
 class InterruptedUpload : public TransferTest {
@@ -633,6 +639,34 @@ TEST_F(InterruptedUpload, BeginsAnewOnceWhenTheFileChanges) {
       });
       EXPECT_EQ(finished(id).status, completed);
       EXPECT_TRUE(read_text(there("file")) == read_text(here("file")));
+    }
+}
+
+/// A file that was saved anew meanwhile may be longer, too, and may begin like the old one.
+TEST_F(TransferTest, CopiesALogOnceWhileItGrowsAndAFileThatWasSavedAnewAgain) {
+  std::string old = text_of(3'000'000);
+  for (bool uploads : {true, false})
+    for (size_t kept : {old.size(), size_t(0), size_t(200'000)}) {
+      SCOPED_TRACE(fmt::format("{} {}", uploads, kept));
+      auto [from, to] =
+          uploads ? std::pair(here("file"), there("file")) : std::pair(there("file"), here("file"));
+      write_text(from, old);
+      int reads = 0;
+      auto files = std::make_shared<Interrupted>(
+          [&](const std::string& path) -> Task<> {
+            if (++reads == 4) write_text(path, old.substr(0, kept) + std::string(old.size() + 1, 'n'));
+            co_return;
+          },
+          uploads ? nullptr : remote);
+      sessions["s"] = uploads ? remote : files;
+      QueuedFile file{.local_path = here("file"), .remote_path = there("file")};
+      if (uploads) file.local = files;
+      auto direction = uploads ? TransferDirection::upload : TransferDirection::download;
+      EXPECT_EQ(finished(queue.add("s", direction, file)).status, completed);
+      EXPECT_TRUE(read_text(to) == read_text(from));
+      EXPECT_EQ(files->copies, kept < old.size() ? 2 : 1);
+      fs::remove(here("file"));
+      fs::remove(there("file"));
     }
 }
 
