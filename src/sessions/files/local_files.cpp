@@ -325,9 +325,10 @@ Task<FileResult<void>> LocalFiles::flush(std::vector<std::string> paths) {
     ++*calls_;
     Descriptor opened(::open(folder->c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
     struct stat status;
-    if (opened < 0 || ::fstat(opened, &status) != 0) continue;  // moved or deleted meanwhile
+    if (opened < 0 || ::fstat(opened, &status) != 0) continue;  // deleted meanwhile
     if (disks.insert(status.st_dev).second) CO_TRY(flushed(is_alone ? ::fsync(opened) : ::syncfs(opened)));
   }
+  if (disks.empty()) co_return failed();  // the disk was removed
   co_return FileResult<void>();
 }
 

@@ -258,14 +258,15 @@ Task<Result<crypto::Digest, PutError>> copy_to(const Transfer& transfer, const T
 }
 
 /// Removes what made a copy fail, if that's possible. Returns whether to try again.
-Task<bool> clear_the_way(const Transfer& transfer, const PutError& error, Progress& progress) {
+Task<bool> clear_the_way(const Transfer& transfer, const PutError& error, Progress& progress,
+                         std::string& restored) {
   using Kind = FileFailure::Kind;
   auto kind = error.cause.kind;
   bool was_writing =
       error.step == Step::create || error.step == Step::move_aside || error.step == Step::place;
   if (kind == Kind::absent && was_writing) {  // the folder was deleted, or another copy has the same target
     if (transfer.may_restore_folder)
-      co_await restore_folder(*transfer.from, transfer.source, *transfer.to, transfer.target);
+      restored = co_await restore_folder(*transfer.from, transfer.source, *transfer.to, transfer.target);
     co_return true;
   }
   // A disk isn't full because of a few small files, and thousands may fail at once.
@@ -277,17 +278,19 @@ Task<bool> clear_the_way(const Transfer& transfer, const PutError& error, Progre
 
 }  // namespace
 
-Task<> restore_folder(Files& from, std::string source, Files& to, std::string target) {
+Task<std::string> restore_folder(Files& from, std::string source, Files& to, std::string target) {
   source = without_slashes(source.substr(0, name_begins(source)));
   target = without_slashes(target.substr(0, name_begins(target)));
-  if (target.empty() || target == "/" || co_await to.stat(target)) co_return;
+  if (target.empty() || target == "/" || co_await to.stat(target)) co_return "";
   Attributes attributes;
   if (name_of(source) == name_of(target))  // it was copied, too
     if (auto found = co_await from.stat(source)) attributes.permissions = permissions_for_copy(*found);
   auto made = co_await to.make_folder(target, attributes);
-  if (made || made.error().kind != FileFailure::Kind::absent) co_return;
-  co_await restore_folder(from, source, to, target);
+  if (made) co_return target;
+  if (made.error().kind != FileFailure::Kind::absent) co_return "";
+  auto topmost = co_await restore_folder(from, source, to, target);
   (void)co_await to.make_folder(target, attributes);
+  co_return topmost;
 }
 
 Task<TransferOutcome> run_transfer(Transfer transfer, std::shared_ptr<Progress> progress) {
@@ -299,6 +302,7 @@ Task<TransferOutcome> run_transfer(Transfer transfer, std::shared_ptr<Progress> 
   if (transfer.source_attributes)
     if (auto error = unsuitable(*transfer.source_attributes)) co_return *error;
 
+  std::string restored;
   bool is_first_failure = true;
   for (int surprises = 0, changes = 0;; ++surprises) {
     auto target = co_await decide(transfer, *progress);
@@ -307,7 +311,7 @@ Task<TransferOutcome> run_transfer(Transfer transfer, std::shared_ptr<Progress> 
     if (!target) co_return std::move(target.error());
     bool was_perhaps_there = progress->may_be_there;
     auto done = co_await copy_to(transfer, *target, changes, progress);
-    if (done) co_return Copied{target->path, *done};
+    if (done) co_return Copied{target->path, *done, restored};
     if (done.error().cause.kind == FileFailure::Kind::timed_out) co_return Stalled();
     bool has_changed = done.error().cause.kind == FileFailure::Kind::changed;
     if (has_changed && !progress->is_in_place) {
@@ -318,7 +322,7 @@ Task<TransferOutcome> run_transfer(Transfer transfer, std::shared_ptr<Progress> 
     }
 
     if (!progress->is_in_place && std::exchange(is_first_failure, false) &&
-        co_await clear_the_way(transfer, done.error(), *progress)) {
+        co_await clear_the_way(transfer, done.error(), *progress, restored)) {
       progress->may_be_there = was_perhaps_there;
       continue;
     }

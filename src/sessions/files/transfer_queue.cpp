@@ -682,6 +682,19 @@ void TransferQueue::ended_well(const SharedJob& job, const Copied& copied) {
   tidy_beside(*job);
   log.info("[SFTP Queue] {} job {} completed ({} bytes)", uploads ? "Upload" : "Download", record.jobId,
            record.transferredBytes);
+  if (!copied.restored.empty()) copy_again(copied.restored, record);
+}
+
+/// Copies again what had arrived in a folder, with the same copy as a job, before someone deleted the folder.
+void TransferQueue::copy_again(const std::string& folder, const TransferJob& job) {
+  for (auto& [place, other] : sessions_[job.sessionId].all) {
+    auto& record = *other->record;
+    auto& target = record.direction == TransferDirection::upload ? record.remotePath : record.localPath;
+    if (record.status != JobStatus::completed || other->file.is_folder || record.jobId == job.jobId) continue;
+    if (!are_together(record, job) || !target.bytes.starts_with(folder + "/")) continue;
+    other->file.is_retried = true;
+    begin_anew(other);
+  }
 }
 
 void TransferQueue::ended_in_conflict(const SharedJob& job, InTheWay met) {

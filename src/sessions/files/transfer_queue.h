@@ -174,6 +174,7 @@ class TransferQueue {
   void ended(const SharedJob& job, std::optional<TransferOutcome> outcome);
   void ended_by_cancelling(const SharedJob& job, const Run& run);
   void ended_well(const SharedJob& job, const Copied& copied);
+  void copy_again(const std::string& folder, const TransferJob& job);
   void ended_in_conflict(const SharedJob& job, InTheWay met);
   void ended_in_error(const SharedJob& job, const Run& run, const SftpError& error);
 

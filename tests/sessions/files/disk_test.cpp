@@ -70,6 +70,12 @@ TEST_F(DiskTest, HasWhatIsCompletedWhileAnotherCopyIsStillRunning) {
   must(queue.cancel(film[0]));
 }
 
+TEST_F(DiskTest, HasNothingOnceItIsRemoved) {
+  for (auto& paths :
+       std::vector<std::vector<std::string>>{{here("stick/a")}, {here("stick/a"), here("stick/b")}})
+    EXPECT_EQ(with_files(disk->flush(paths)).error().kind, FileFailure::Kind::absent);
+}
+
 TEST_F(DiskTest, WritesFilesAgainThatItCouldntStore) {
   for (auto name : {"a", "b"}) write_text(there(name), name);
   disk->is_full = true;

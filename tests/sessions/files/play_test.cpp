@@ -288,17 +288,6 @@ class PlayTest : OrdinaryUser, public TransferTest, public testing::WithParamInt
     if (obstacle == disk_is_full) limit_files(writer, RLIM_INFINITY);
     settle(copy);
   }
-  /// Puts back what had arrived before its folder was deleted.
-  void put_back(const fs::path& folder) {
-    fs::create_directory(folder);
-    for (auto& entry : fs::recursive_directory_iterator(deleted)) {
-      auto path = folder / entry.path().lexically_relative(deleted);
-      bool is_unfinished = path.filename().native().starts_with('.');
-      if (!is_unfinished && !fs::exists(path)) fs::copy(entry, path);
-    }
-    fs::remove_all(deleted);
-  }
-
   /// Whether the user could copy an entry to a target.
   static bool is_possible(const World& before, ConflictPolicy policy, const std::string& source,
                           std::string target) {
@@ -378,7 +367,9 @@ class PlayTest : OrdinaryUser, public TransferTest, public testing::WithParamInt
     }
     settle(copy);
     (void)with_files(remote->stat(to));  // by then, the host has also removed unfinished files
-    if (obstacle == folder_is_deleted) put_back(folder);
+    if (obstacle == folder_is_deleted && !fs::exists(folder))
+      fs::rename(deleted, folder);  // nothing had failed
+    fs::remove_all(deleted);
     if (disk) disk->lose_power();
     check(expected(before, copy));
   }

@@ -115,6 +115,18 @@ test.each<[Direction, Partial<TransferJob>]>([
   expect(tally.last!.name).toBe("lamp (1).webp")
 })
 
+test("a copied file that turns out to be missing is no longer copied", () => {
+  const tally = new Tally()
+  const parentBatchId = "stick"
+  tally.addFolder({ ...folder, batchId: parentBatchId, totalFiles: 2 })
+  for (const id of ["a", "b"]) tally.update(job(id, "completed", 100, { parentBatchId }), 1)
+  const { load } = tally.rows.get(parentBatchId)!
+  tally.update(job("a", "failed", 0, { parentBatchId, errorMessage: "Input/output error" }), 2)
+  expect(load.jobs).toMatchObject({ completed: 1, failed: 1 })
+  tally.update(job("b", "queued", 0, { parentBatchId }), 3)
+  expect(load).toMatchObject({ copied: 0, unfinished: 1 })
+})
+
 test("a stopped folder shows how much of it was copied", () => {
   const tally = new Tally()
   const parentBatchId = "stopped"

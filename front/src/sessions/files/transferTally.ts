@@ -193,8 +193,10 @@ export class Tally {
   update(job: TransferJob, now?: number): boolean {
     if (cleared.has(job.parentBatchId ?? job.jobId)) return false
     const seen = this.seen.get(job.jobId) ?? this.begin(job, now)
-    const isKnown = now === undefined && seen.status === job.status
-    if (seen.status === "completed" || (isKnown && over.has(job.status))) return false
+    const isKnown = seen.status === job.status && (now === undefined || job.status === "completed")
+    // Another transfer may have copied it since.
+    const isOld = now === undefined && seen.status === "completed"
+    if (isOld || (isKnown && over.has(job.status))) return false
     const { row } = seen
     const { jobId, status, transferredBytes } = job
     const name = this.nameIn(row, job)
