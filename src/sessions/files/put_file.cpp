@@ -29,9 +29,12 @@ constexpr size_t digits = 32;  // follow it
 // Unfinished files can be deleted at any time. An old version can't: it may be all that is left of a file.
 constexpr std::string_view unfinished = ".tmp", old_version = ".old";
 
+// On encrypted disks, which store names in a longer form.
+constexpr size_t longest_hidden_name = 143;
+
 std::string hidden_name(std::string_view path, std::string_view kind) {
   std::string ending = random_hex(mark) + std::string(kind);
-  auto name = cut_name(name_of(path), longest_name - 1 - ending.size());
+  auto name = cut_name(name_of(path), longest_hidden_name - 1 - ending.size());
   return std::string(path.substr(0, name_begins(path))) + "." + std::string(name) + ending;
 }
 
@@ -157,7 +160,10 @@ Task<Done> replace_by_moves(Files& files, std::string sibling, std::string path)
 }
 
 Task<Done> place(Files& files, const NewFile& file) {
-  if (!file.replaces) co_return at(Step::place, co_await files.rename(file.sibling, file.path));
+  if (!file.replaces) {
+    CO_TRY(at(Step::place, co_await files.check_rename(file.sibling, file.path)));
+    co_return at(Step::place, co_await files.rename(file.sibling, file.path));
+  }
   auto replaced = co_await files.replace(file.sibling, file.path);
   if (!replaced && replaced.error().kind == FileFailure::Kind::unsupported)
     co_return co_await replace_by_moves(files, file.sibling, file.path);
@@ -321,8 +327,8 @@ std::string_view describe_damage(const Progress& progress) {
 
 bool is_sibling_of(std::string_view name, std::string_view path) {
   constexpr size_t ending = mark.size() + digits + unfinished.size();
-  return is_sibling(name) &&
-         name.substr(1, name.size() - 1 - ending) == cut_name(name_of(path), longest_name - 1 - ending);
+  return is_sibling(name) && name.substr(1, name.size() - 1 - ending) ==
+                                 cut_name(name_of(path), longest_hidden_name - 1 - ending);
 }
 
 bool is_sibling(std::string_view name) {

@@ -51,6 +51,11 @@ async def run(process):
         process.channel.get_connection().close()
 
 
+class Files(asyncssh.SFTPServer):
+    def rename(self, oldpath, newpath):
+        os.replace(self.map_path(oldpath), self.map_path(newpath))
+
+
 class Server(asyncssh.SSHServer):
     def begin_auth(self, user):
         return bool(code)
@@ -71,7 +76,7 @@ class Server(asyncssh.SSHServer):
 
 async def main():
     options = asyncssh.SSHServerConnectionOptions(
-        server_factory=Server, server_host_keys=[key], process_factory=run, sftp_factory=True, encoding=None
+        server_factory=Server, server_host_keys=[key], process_factory=run, sftp_factory=Files, encoding=None
     )
     loop = asyncio.get_running_loop()
     _, connection = await loop.connect_accepted_socket(
@@ -118,6 +123,22 @@ TEST_P(OtherServer, ShowsFilesAndRunsPrograms) {
 
 INSTANTIATE_TEST_SUITE_P(AtASecondProgram, OtherServer,
                          testing::Values("runs it", "hangs up", "hangs up after it", "stays silent"));
+
+TEST_F(OtherServer, ReplacesNoFileThatWasCreatedMeanwhile) {
+  test::Inetd other(command("runs it"));
+  add_host("other", other.port());
+  auto upload = open();
+  test::TempFolder from, to;
+  test::must(write_file(from / "film", Bytes(20'000'000)));
+  upload.insert({{"localPath", (from / "film").string()}, {"remotePath", (to / "film").string()}});
+  auto job = std::string(backend.call("sftp_enqueue_upload", upload).as_string());
+  while (fs::is_empty(to.path())) std::this_thread::sleep_for(std::chrono::milliseconds(1));
+  test::must(write_file(to / "film", as_bytes("theirs")));
+  json::value status;
+  while (status != "completed" && status != "conflict")
+    status = backend.next_payload("sftp-job-status-" + job).at("status");
+  EXPECT_EQ(status, "conflict");
+}
 
 TEST_F(OtherServer, AsksForNoSecondCodeBesideATerminal) {
   test::TempFolder codes;
