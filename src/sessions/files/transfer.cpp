@@ -19,6 +19,7 @@ constexpr uint64_t most_compared_at_once = 128 * 1024;
 constexpr int most_numbers = 10'000;  // then a name gets a random part instead of a number
 constexpr std::chrono::milliseconds while_paused{100};
 constexpr int most_surprises = 256;  // as many small files can be in transfer to one name
+constexpr int most_changes = 4;      // of a file that is saved anew each time
 
 std::optional<int64_t> modified(const Attributes& attributes) {
   if (!attributes.times) return std::nullopt;
@@ -28,7 +29,7 @@ std::optional<int64_t> modified(const Attributes& attributes) {
 /// A file that is read as a whole. Waits while the transfer is paused. Fails at the end if the file has
 /// changed meanwhile, or is shorter than `size`. Logs may have grown: they still have what was read.
 /// Databases and the disks of virtual machines may never rest, so a second `attempt` may have changes. The
-/// size of files that the kernel generates is wrong, so a third one may be shorter, too.
+/// size of files that the kernel generates is wrong, but doesn't change, so a third one may be shorter, too.
 class WholeSource final : public Source {
  public:
   WholeSource(std::unique_ptr<Source> source, uint64_t size, int attempt, std::shared_ptr<Progress> progress)
@@ -44,11 +45,12 @@ class WholeSource final : public Source {
       samples_.push_back(
           {read_, Bytes(into.begin(), into.begin() + ptrdiff_t(std::min(count, sample_size)))});
     read_ += count;
-    bool is_short = read_ < size_ && attempt_ < 2;
-    if (count == 0 && (is_short || (attempt_ == 0 && co_await is_mixture())))
+    if (count > 0) co_return count;
+    bool is_cut_off = read_ < size_ && (attempt_ < 2 || co_await source_->change() != Change::none);
+    if (is_cut_off || (attempt_ == 0 && co_await is_mixture()))
       co_return std::unexpected(
           FileFailure{FileFailure::Kind::changed, "The file changed while it was being copied"});
-    co_return count;
+    co_return 0;
   }
 
  private:
@@ -314,7 +316,7 @@ Task<TransferOutcome> run_transfer(Transfer transfer, std::shared_ptr<Progress> 
     if (done) co_return Copied{target->path, *done, restored};
     if (done.error().cause.kind == FileFailure::Kind::timed_out) co_return Stalled();
     bool has_changed = done.error().cause.kind == FileFailure::Kind::changed;
-    if (has_changed && !progress->is_in_place) {
+    if (has_changed && !progress->is_in_place && changes < most_changes) {
       ++changes;
       if (auto found = co_await transfer.from->stat(transfer.source)) transfer.source_attributes = *found;
       progress->may_be_there = was_perhaps_there;

@@ -642,6 +642,16 @@ TEST_F(InterruptedUpload, BeginsAnewOnceWhenTheFileChanges) {
     }
 }
 
+TEST_F(InterruptedUpload, FailsIfTheFileIsCutOffEachTime) {
+  auto id = begin([](const std::string& path) -> Task<> {
+    fs::resize_file(path, fs::file_size(path) - 1);
+    co_return;
+  });
+  EXPECT_THAT(finished(id).errorMessage.value_or(""),
+              testing::HasSubstr("changed while it was being copied"));
+  EXPECT_EQ(read_text(there("file")), "old");
+}
+
 /// A file that was saved anew meanwhile may be longer, too, and may begin like the old one.
 TEST_F(TransferTest, CopiesALogOnceWhileItGrowsAndAFileThatWasSavedAnewAgain) {
   std::string old = text_of(3'000'000);
