@@ -88,6 +88,8 @@ class Sink {
   virtual Task<FileResult<void>> set_attributes(Attributes changes) = 0;
   /// Returns once everything is written, and is on the disk as far as can be known.
   virtual Task<FileResult<void>> flush() = 0;
+  /// Whether flush() also stores the file's new name if it's renamed before it is closed.
+  virtual bool stores_name() const { return false; }
   /// Whether the file's content has this checksum.
   virtual Task<FileResult<bool>> holds(crypto::Digest sha256, Progress& progress) = 0;
   virtual Task<FileResult<void>> close() = 0;

@@ -66,6 +66,14 @@ Task<> set_permissions(Sink& to, uint32_t permissions) {
   if (!given) log.warn("[SFTP] write_file: could not restore the original mode: {}", given.error().reason);
 }
 
+/// Waits for a disk, which may take long without signs of life.
+Task<FileResult<void>> in_silence(Progress& progress, Task<FileResult<void>> flush) {
+  progress.is_silent = true;
+  auto flushed = co_await std::move(flush);
+  progress.is_silent = false;
+  co_return flushed;
+}
+
 /// Copies the content into the new file, flushes it and checks it. Sets the permissions, if any, only after
 /// the last write, which may clear some of them.
 Task<Filled> pour(const NewFile& file, Source& from, Sink& to, Progress& progress,
@@ -82,12 +90,7 @@ Task<Filled> pour(const NewFile& file, Source& from, Sink& to, Progress& progres
     if (count == buffer.size()) buffer.resize(largest_piece);  // the file is larger than expected
     co_await pause();
   }
-  if (file.wait_for_disk || file.replaces) {
-    progress.is_silent = true;
-    auto flushed = co_await to.flush();
-    progress.is_silent = false;
-    CO_TRY(at(Step::flush, std::move(flushed)));
-  }
+  if (file.wait_for_disk || file.replaces) CO_TRY(at(Step::flush, co_await in_silence(progress, to.flush())));
   auto content = checksum.finish();
   FileResult<bool> holds;
   std::vector<Task<>> last;
@@ -183,6 +186,9 @@ Task<Result<bool, PutError>> must_stay(Files& files, const NewFile& file, bool l
   co_return lacks_something;
 }
 
+/// Whether a host may have refused to rename a file because it is open. It gives no reason that says so.
+bool may_be_open(const FileFailure& why) { return why.is_answer() && why.kind != FileFailure::Kind::other; }
+
 Task<Filled> put_beside(Files& files, const NewFile& file, Progress& progress) {
   if (file.replaces) files.expect_copying_attributes();
   auto source = CO_TRY(at(Step::open, co_await file.content()));
@@ -211,13 +217,25 @@ Task<Filled> put_beside(Files& files, const NewFile& file, Progress& progress) {
     co_await set_permissions(*sink, 0600);
   }
   auto content = CO_TRY(co_await pour(file, *source, *sink, progress, rights.permissions));
-  CO_TRY(at(Step::close, co_await sink->close()));
+  bool stays_open = file.wait_for_name && !in_place && sink->stores_name();
+  if (!stays_open) CO_TRY(at(Step::close, co_await sink->close()));
   if (in_place)
     co_return std::unexpected(
         PutError{Step::place, {FileFailure::Kind::refused, "Names or owner would be lost"}});
   progress.may_be_there = true;
-  CO_TRY(co_await place(files, file));
+  auto placed = co_await place(files, file);
+  if (!placed && stays_open && may_be_open(placed.error().cause)) {
+    stays_open = false;
+    CO_TRY(at(Step::close, co_await sink->close()));
+    placed = co_await place(files, file);
+  }
+  CO_TRY(std::move(placed));
   sibling.keep();
+  if (file.wait_for_name) {
+    auto flushed = co_await in_silence(progress, stays_open ? sink->flush() : files.flush({file.path}));
+    // The content is on the disk already. So only a lost host matters, which may have lost the name, too.
+    if (!flushed && !flushed.error().is_answer()) CO_TRY(at(Step::flush, std::move(flushed)));
+  }
   co_return content;
 }
 

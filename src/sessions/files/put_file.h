@@ -24,6 +24,7 @@ struct NewFile {
   std::optional<Attributes> replaces = {};   ///< the old file: the new one gets its owner and permissions
   std::optional<uint32_t> permissions = {};  ///< for a new file, before the umask; usually 0666
   bool wait_for_disk = true;                 ///< even if nothing is replaced
+  bool wait_for_name = false;                ///< and then until the disk has the file under its name
 };
 
 /// Creates or replaces a file as a whole, or changes nothing: writes the content to the sibling, a temporary

@@ -107,6 +107,7 @@ class RemoteSink final : public Sink {
     if (new_size_) CO_TRY(co_await write({}));
     co_return co_await with_reason(co_await file_.flush());
   }
+  bool stores_name() const override { return file_.can_flush(); }
   Task<FileResult<void>> close() override {
     if (std::exchange(is_closed_, true)) co_return FileResult<void>();
     co_return co_await with_reason(co_await file_.close());

@@ -111,7 +111,8 @@ Task<SftpResult<void>> write_text_file(std::shared_ptr<Files> files, std::string
                                  .path = old.path,
                                  .sibling = sibling_of(old.path),
                                  .replaces = old.attributes,
-                                 .permissions = permissions.of_new},
+                                 .permissions = permissions.of_new,
+                                 .wait_for_name = true},
                                 std::make_shared<Progress>());
   if (!done) co_return std::unexpected(describe(std::move(done.error())));
   log.debug("[SFTP] write_file: Successfully wrote {} ({} bytes)", old.path, content.size());

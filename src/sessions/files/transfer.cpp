@@ -255,7 +255,8 @@ Task<Result<crypto::Digest, PutError>> copy_to(const Transfer& transfer, const T
                                .sibling = transfer.sibling,
                                .replaces = target.replaces,
                                .permissions = permissions_for_copy(source),
-                               .wait_for_disk = waits},
+                               .wait_for_disk = waits,
+                               .wait_for_name = waits && transfer.is_alone},
                               std::move(progress));
 }
 

@@ -41,7 +41,9 @@ Task<Result<void, Failure>> FileWriter::write(ByteView bytes) { return WriteBehi
 
 uint64_t FileWriter::written() const { return behind_->written(); }
 
-bool FileWriter::can_read_back() const { return handle_->session()->offer().fsync; }
+bool FileWriter::can_read_back() const { return can_flush(); }
+
+bool FileWriter::can_flush() const { return handle_->session()->offer().fsync; }
 
 static_assert(FileWriter::most_unanswered == Pace::largest_window);
 FileReader FileWriter::read_back(uint64_t begin, uint64_t end) const {

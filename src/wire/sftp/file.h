@@ -85,6 +85,7 @@ class FileWriter : public File {
   /// Waits until every write has been answered and, if the server supports fsync, the file is on its disk.
   /// Takes no more round trips than settle().
   Task<Result<void, Failure>> flush();
+  bool can_flush() const;  ///< whether the server supports fsync
 
   /// Waits until every write has been answered and the file is closed. Call nothing else afterwards.
   Task<Result<void, Failure>> close();

@@ -1,5 +1,6 @@
-// When downloads count as completed, and what happens to those that the disk can't store after all.
+// When copies count as completed, and what happens to those that the disk can't store after all.
 #include "file_test.h"
+#include "sessions/files/text_file.h"
 
 namespace vostel::sessions {
 namespace {
@@ -86,6 +87,70 @@ TEST_F(DiskTest, WritesFilesAgainThatItCouldntStore) {
   for (auto& id : ids) must(queue.retry(id));
   EXPECT_THAT(settled(ids), ElementsAre(completed, completed));
   for (auto name : {"a", "b"}) EXPECT_EQ(read_text(here(name)), name);
+}
+
+/// With the content alone on its disk, a host that loses power has the old file again, or none.
+TEST_F(TransferTest, FlushesAnUploadAndASavedTextAgainOnceTheyHaveTheirNames) {
+  auto log = here("log");
+  start_server({{"/bin/sh", "-c", "exec /usr/lib/openssh/sftp-server -e -l VERBOSE 2>" + log}});
+  sessions["s"] = remote;
+  write_text(here("file"), "content");
+  auto steps = [&] {
+    EXPECT_TRUE(with_files(remote->stat(there())));  // answered after all earlier requests
+    std::vector<std::string> steps;
+    std::istringstream lines(read_text(log));
+    for (std::string line; std::getline(lines, line);)
+      for (auto step : {"fsync", "rename", "close"})
+        if (line.find(std::string(step) + " ") != line.npos) steps.push_back(step);
+    fs::resize_file(log, 0);
+    return steps;
+  };
+  for (bool replaces : {false, true}) {
+    SCOPED_TRACE(replaces);
+    EXPECT_EQ(finished(upload("file", "file", ConflictPolicy::overwrite)).status, completed);
+    EXPECT_THAT(steps(), ElementsAre("fsync", "rename", "fsync", "close"));
+    EXPECT_TRUE(with_files(write_text_file(remote, there("text"), "text")));
+    EXPECT_THAT(steps(), ElementsAre("fsync", "rename", "fsync", "close"));
+  }
+}
+
+TEST_F(DiskTest, HasASavedTextUnderItsName) {
+  EXPECT_TRUE(with_files(write_text_file(disk, here("key.pem"), "key")));
+  EXPECT_THAT(disk->flushed, ElementsAre(UnorderedElementsAre("key.pem")));
+}
+
+/// A host that can't rename files while they are open.
+struct LockingHost final : LocalFiles {
+  struct Locked final : Sink {
+    Locked(std::unique_ptr<Sink> file, int& open) : file(std::move(file)), open(open) { ++open; }
+    Task<FileResult<void>> write(ByteView bytes) override { return file->write(bytes); }
+    Task<FileResult<void>> set_attributes(Attributes changes) override {
+      return file->set_attributes(changes);
+    }
+    Task<FileResult<void>> flush() override { return file->flush(); }
+    bool stores_name() const override { return true; }
+    Task<FileResult<bool>> holds(crypto::Digest, Progress&) override { co_return true; }
+    Task<FileResult<void>> close() override {
+      --open;
+      return file->close();
+    }
+    std::unique_ptr<Sink> file;
+    int& open;
+  };
+  Task<FileResult<std::unique_ptr<Sink>>> create(std::string path, Attributes attributes,
+                                                 std::optional<uint64_t> size) override {
+    co_return std::make_unique<Locked>(CO_TRY(co_await LocalFiles::create(path, attributes, size)), open);
+  }
+  Task<FileResult<void>> rename(std::string from, std::string to) override {
+    if (open > 0) co_return std::unexpected(FileFailure{FileFailure::Kind::unexplained, "Failure"});
+    co_return co_await LocalFiles::rename(from, to);
+  }
+  int open = 0;
+};
+
+TEST_F(FileTest, SavesATextOnAHostThatRenamesNoOpenFiles) {
+  EXPECT_TRUE(with_files(write_text_file(std::make_shared<LockingHost>(), there("text"), "text")));
+  EXPECT_EQ(read_text(there("text")), "text");
 }
 
 }  // namespace
