@@ -97,6 +97,16 @@ class CaselessDisk final : public LocalFiles {
   std::string root_;
 };
 
+/// Likewise, but stores names as they are given. Renames nothing to a name that is taken.
+struct CaseKeepingDisk final : LocalFiles {
+  Task<FileResult<void>> rename(std::string from, std::string to) override {
+    for (auto& name : names_in(fs::path(to).parent_path()))
+      if (lower_case(name) == lower_case(fs::path(to).filename().native()))
+        co_return std::unexpected(FileFailure{FileFailure::Kind::unexplained, "Failure"});
+    co_return co_await LocalFiles::rename(from, to);
+  }
+};
+
 /// Two folders: a local one, and one that is accessed through a real SFTP server.
 class FileTest : public test::CommandTest {
  protected:

@@ -475,6 +475,24 @@ TEST_F(FolderTest, FailsForFilesAndInvalidDestinations) {
                   here("../x")));
 }
 
+TEST_F(FileTest, ChangesTheCaseOfANameOnADiskThatIgnoresIt) {
+  auto rename = [&](std::shared_ptr<Files> files, std::string_view from, std::string_view to) {
+    return with_files(rename_entry(files, there(from), there(to))).has_value();
+  };
+  auto disk = std::make_shared<CaseKeepingDisk>();
+  write_text(there("img.jpg"), "photo");
+  write_text(there("other"), "");
+  EXPECT_TRUE(rename(disk, "img.jpg", "IMG.JPG"));
+  EXPECT_FALSE(rename(disk, "other", "img.jpg"));
+  EXPECT_FALSE(rename(disk, "other", "other"));
+  EXPECT_THAT(names_in(there()), ElementsAre("IMG.JPG", "other"));
+
+  fs::create_hard_link(there("other"), there("OTHER"));  // on another disk, these are two
+  for (auto& files : {remote, std::shared_ptr<Files>(std::make_shared<LocalFiles>())})
+    EXPECT_FALSE(rename(files, "other", "OTHER"));
+  EXPECT_THAT(names_in(there()), ElementsAre("IMG.JPG", "OTHER", "other"));
+}
+
 /// Like ProFTPD, describes a link by its target. The user may not delete links.
 struct DescribesTargets final : LocalFiles {
   Task<FileResult<Attributes>> lstat(std::string path) override { return stat(std::move(path)); }
