@@ -14,6 +14,8 @@ constexpr Log log{"vostel_lib::sftp::manager"};
 using wire::sftp::Failure;
 using wire::sftp::Status;
 
+// The size from which two more requests take no time that could be measured: see RemoteSource::change().
+constexpr uint64_t worth_watching = 256 * 1024;
 // The size from which a program on the host is worth starting: smaller files are read back sooner.
 constexpr uint64_t worth_a_program = 2 * 1024 * 1024;
 // The size from which it saves time to read a file back while it is still being written.
@@ -239,7 +241,7 @@ Task<FileResult<void>> RemoteFiles::replace(std::string from, std::string to) {
 
 Task<FileResult<std::unique_ptr<Source>>> RemoteFiles::read(std::string path, std::optional<uint64_t> size) {
   auto file = CO_TRY(told(co_await client_->open_reader(std::move(path), size)));
-  co_return std::make_unique<RemoteSource>(std::move(file), size > small_file);
+  co_return std::make_unique<RemoteSource>(std::move(file), size > worth_watching);
 }
 
 Task<FileResult<std::unique_ptr<Sink>>> RemoteFiles::create(std::string path, Attributes attributes,

@@ -40,11 +40,12 @@ class WholeSource final : public Source {
     for (; progress_->is_paused && !progress_->is_in_place; ++progress_->signs_of_life)
       co_await rt::sleep_for(while_paused);
     size_t count = CO_TRY(co_await source_->read(into));
-    bool is_next = samples_.size() < most_samples && read_ >= size_ / most_samples * samples_.size();
-    if (attempt_ == 0 && count > 0 && is_next)
-      samples_.push_back(
-          {read_, Bytes(into.begin(), into.begin() + ptrdiff_t(std::min(count, sample_size)))});
     read_ += count;
+    bool is_next = samples_.size() < most_samples && read_ >= size_ / most_samples * samples_.size();
+    if (attempt_ == 0 && count > 0 && is_next) {
+      auto last = into.first(count).last(std::min(count, sample_size));
+      samples_.push_back({read_ - last.size(), Bytes(last.begin(), last.end())});
+    }
     if (count > 0) co_return count;
     bool is_cut_off = read_ < size_ && (attempt_ < 2 || co_await source_->change() != Change::none);
     if (is_cut_off || (attempt_ == 0 && co_await is_mixture()))

@@ -654,30 +654,34 @@ TEST_F(InterruptedUpload, FailsIfTheFileIsCutOffEachTime) {
 
 /// A file that was saved anew meanwhile may be longer, too, and may begin like the old one.
 TEST_F(TransferTest, CopiesALogOnceWhileItGrowsAndAFileThatWasSavedAnewAgain) {
-  std::string old = text_of(3'000'000);
-  for (bool uploads : {true, false})
-    for (size_t kept : {old.size(), size_t(0), size_t(200'000)}) {
-      SCOPED_TRACE(fmt::format("{} {}", uploads, kept));
-      auto [from, to] =
-          uploads ? std::pair(here("file"), there("file")) : std::pair(there("file"), here("file"));
-      write_text(from, old);
-      int reads = 0;
-      auto files = std::make_shared<Interrupted>(
-          [&](const std::string& path) -> Task<> {
-            if (++reads == 4) write_text(path, old.substr(0, kept) + std::string(old.size() + 1, 'n'));
-            co_return;
-          },
-          uploads ? nullptr : remote);
-      sessions["s"] = uploads ? remote : files;
-      QueuedFile file{.local_path = here("file"), .remote_path = there("file")};
-      if (uploads) file.local = files;
-      auto direction = uploads ? TransferDirection::upload : TransferDirection::download;
-      EXPECT_EQ(finished(queue.add("s", direction, file)).status, completed);
-      EXPECT_TRUE(read_text(to) == read_text(from));
-      EXPECT_EQ(files->copies, kept < old.size() ? 2 : 1);
-      fs::remove(here("file"));
-      fs::remove(there("file"));
-    }
+  std::string old = text_of(3'000'000), more(old.size(), 'n');
+  struct Case {
+    bool uploads, is_log;
+    size_t same = 0;
+  } cases[] = {{true, true}, {false, true}, {true, false}, {false, false}, {true, false, 64 * 1024}};
+  for (auto& [uploads, is_log, same] : cases) {
+    SCOPED_TRACE(fmt::format("{} {} {}", uploads, is_log, same));
+    auto from = uploads ? here("file") : there("file"), to = uploads ? there("file") : here("file");
+    write_text(from, old);
+    bool is_saved = false;
+    auto save = [&](const std::string& path) -> Task<> {
+      if (std::exchange(is_saved, true)) co_return;
+      if (is_log)
+        std::ofstream(path, std::ios::app) << more;
+      else
+        write_text(path, old.substr(0, same) + more + more);
+    };
+    auto files = std::make_shared<Interrupted>(save, uploads ? nullptr : remote);
+    sessions["s"] = uploads ? remote : files;
+    QueuedFile file{.local_path = here("file"), .remote_path = there("file")};
+    if (uploads) file.local = files;
+    auto direction = uploads ? TransferDirection::upload : TransferDirection::download;
+    EXPECT_EQ(finished(queue.add("s", direction, file)).status, completed);
+    EXPECT_TRUE(read_text(to) == read_text(from));
+    EXPECT_EQ(files->copies, is_log ? 1 : 2);
+    fs::remove(here("file"));
+    fs::remove(there("file"));
+  }
 }
 
 TEST_F(TransferTest, CountsNoCopyOfAFileThatWasCutOffMeanwhile) {
