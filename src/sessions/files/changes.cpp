@@ -71,15 +71,6 @@ Task<SftpResult<void>> remove_tree(Files& files, std::string root) {
   co_return SftpResult<void>();
 }
 
-/// Whether nothing but `from` itself can be in the way of `to`: a disk that ignores case takes them for the
-/// same.
-Task<bool> changes_only_case(Files& files, const std::string& from, const std::string& to) {
-  auto folder = to.substr(0, name_begins(to));
-  if (!from.starts_with(folder) || lower_case(from) != lower_case(to)) co_return false;
-  auto entries = co_await files.list(folder.empty() ? "." : folder);
-  co_return entries&& std::ranges::find(*entries, name_of(to), &Entry::name) == entries->end();
-}
-
 /// In one step, some systems do nothing and report success.
 Task<FileResult<void>> rename_in_two_steps(Files& files, std::string from, std::string to) {
   auto between = to.substr(0, name_begins(to)) + numbered_name(name_of(to), new_id());
@@ -110,11 +101,21 @@ Task<SftpResult<void>> create_file(std::shared_ptr<Files> files, std::string pat
   co_return tell("create_file", "Failed to create file: ", std::move(closed));
 }
 
+Task<bool> changes_only_case(Files& files, const std::string& from, const std::string& to) {
+  auto folder = to.substr(0, name_begins(to));
+  if (!from.starts_with(folder) || lower_case(from) != lower_case(to)) co_return false;
+  auto entries = co_await files.list(folder.empty() ? "." : folder);
+  if (!entries) co_return false;
+  co_return std::ranges::find(*entries, name_of(to), &Entry::name) == entries->end();
+}
+
 Task<SftpResult<void>> rename_entry(std::shared_ptr<Files> files, std::string from, std::string to) {
   auto moved = co_await files->check_rename(from, to);
-  if (moved) moved = co_await files->rename(from, to);
-  if (!moved && co_await changes_only_case(*files, from, to))
-    moved = co_await rename_in_two_steps(*files, from, to);
+  if (moved) {
+    moved = co_await files->rename(from, to);
+    if (!moved && co_await changes_only_case(*files, from, to))
+      moved = co_await rename_in_two_steps(*files, from, to);
+  }
   // Hosts report only "Failure" for a folder on another disk, but also for a full disk and much else. So
   // pages say that it may be that.
   bool is_other_disk =

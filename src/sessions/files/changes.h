@@ -9,6 +9,9 @@ namespace vostel::sessions {
 Task<SftpResult<void>> make_folder(std::shared_ptr<Files> files, std::string path);
 /// Creates an empty file. Fails if the path exists.
 Task<SftpResult<void>> create_file(std::shared_ptr<Files> files, std::string path);
+/// Whether nothing but `from` itself can be in the way of `to`: a disk that ignores case takes them for the
+/// same.
+Task<bool> changes_only_case(Files& files, const std::string& from, const std::string& to);
 Task<SftpResult<void>> rename_entry(std::shared_ptr<Files> files, std::string from, std::string to);
 
 /// A change of read, write and execute permissions.

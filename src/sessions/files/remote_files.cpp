@@ -1,6 +1,7 @@
 #include "sessions/files/remote_files.h"
 
 #include "base/log.h"
+#include "sessions/files/changes.h"
 #include "sessions/files/checksum.h"
 #include "sessions/files/names.h"
 #include "sessions/files/read_back.h"
@@ -225,8 +226,8 @@ Task<FileResult<void>> RemoteFiles::check_rename(std::string from, std::string t
   std::string server = shell_ ? shell_->host->server_identification() : "OpenSSH";
   if (server.contains("mod_sftp") && co_await client_->read_link(from))
     co_return other_failure("The host would rename what the link leads to, not the link");
-  // A disk that ignores case would also find `from` here.
-  if (!server.contains("OpenSSH") && lower_case(from) != lower_case(to) && co_await client_->lstat(to))
+  if (!server.contains("OpenSSH") && co_await client_->lstat(to) &&
+      !co_await changes_only_case(*this, from, to))
     co_return other_failure("File exists");
   co_return FileResult<void>();
 }

@@ -113,9 +113,12 @@ TEST_P(OtherServer, ShowsFilesAndRunsPrograms) {
     EXPECT_EQ(backend.call("sftp_archive_probe_capabilities", session).at("canExtractTar"), true);
     list(session);
     test::TempFolder folder;
-    for (auto name : {"a", "b"}) test::must(write_file(folder / name, as_bytes(name)));
-    session.insert({{"from", (folder / "a").string()}, {"to", (folder / "b").string()}});
-    EXPECT_THAT(backend.error_of("sftp_rename", session), testing::HasSubstr("File exists"));
+    for (auto name : {"a", "b", "B"}) test::must(write_file(folder / name, as_bytes(name)));
+    session["to"] = (folder / "b").string();
+    for (auto name : {"a", "B"}) {
+      session["from"] = (folder / name).string();
+      EXPECT_THAT(backend.error_of("sftp_rename", session), testing::HasSubstr("File exists"));
+    }
   }
   backend.wait(type("s1", "still here\n"));
   EXPECT_EQ(read_until("s1", "here"), "still here");
