@@ -222,6 +222,7 @@ TEST_F(LocalArchives, BecomeTheFolderThatHasTheirName) {
     backend.call("local_extract_archive", to_new_folder("site.tar.gz"));
     EXPECT_TRUE(fs::exists(folder / "new/folder" / folder_name / "file")) << members[0].path;
     EXPECT_EQ(paths_in(folder / "new").size(), 1) << "something was left behind";
+    fs::permissions(folder / "new/folder" / folder_name, fs::perms::all);  // one was write-protected
     fs::remove_all(folder / "new");
   }
 }

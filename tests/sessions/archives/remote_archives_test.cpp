@@ -159,6 +159,7 @@ TEST_F(RemoteArchives, BecomeTheFolderThatHasTheirName) {
     page->backend.call("sftp_extract_archive", extraction("site.tar.gz"));
     EXPECT_TRUE(fs::exists(fs::path(home) / "new/folder" / folder_name / "file")) << members[0].path;
     EXPECT_EQ(paths_in(home + "/new").size(), 1) << "something was left behind";
+    fs::permissions(fs::path(home) / "new/folder" / folder_name, fs::perms::all);  // one was write-protected
     fs::remove_all(home + "/new");
   }
 }
