@@ -17,9 +17,12 @@ pack() { # entries
     [ $? != 18 ] || find "$@" \( -type s -o -type f ! -perm -004 ! -exec test -r {} \; \) -print
     return 1
   else
-    (set -C && tar -czf - -- "$@" >"$tmp") && return
-    # With 1, GNU's tar only reports files that changed while they were read, such as logs.
-    [ $? = 1 ] && tar --version 2>/dev/null | grep -q GNU
+    warnings=$( (set -C && tar -czf - -- "$@" >"$tmp") 2>&1) && return
+    status=$?
+    printf '%s\n' "$warnings"
+    # With 1, GNU's tar reports files that changed while they were read, such as logs. It fills up shorter ones with zeros.
+    case $warnings in *': File shrank by '*) return 1 ;; esac
+    [ "$status" = 1 ] && tar --version 2>/dev/null | grep -q GNU
   fi
 }
 

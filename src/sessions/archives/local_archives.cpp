@@ -185,7 +185,7 @@ SftpResult<void> read_members(const Reader& reader, Take take) {
                            : archive_read_open_fd(archive, reader.file, piece_size);
   if (!worked(opened)) return error_of(reader.archive);
   // The library unpacks up to 25 layers, so a few kilobytes could keep it busy for hours.
-  constexpr int most_filters = 2;  // the last one reads the file itself
+  int most_filters = reader.gzip ? 1 : 2;  // the last one reads the file itself
   if (archive_filter_count(archive) > most_filters)
     return io_error("The archive is compressed more than once.");
   archive_entry* entry;
@@ -274,7 +274,9 @@ int flush(const Descriptor& folder, const std::string& path) {
                                      : -1);
   struct stat found;
   bool is_alone = file >= 0 && fstat(file, &found) == 0 && S_ISREG(found.st_mode);
-  return is_alone ? fsync(file) : syncfs(folder);
+  int done = is_alone ? fsync(file) : syncfs(folder);
+  bool is_unsupported = errno == EINVAL || errno == ENOSYS || errno == EOPNOTSUPP;
+  return done && is_unsupported ? 0 : done;
 }
 
 /// Removes what a killed program has extracted for the same target. A running one has locked its folder.

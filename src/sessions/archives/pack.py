@@ -74,7 +74,10 @@ class Zip:
         member = self.member(name, found)
         member.compress_type = self.types.ZIP_DEFLATED
         if sys.version_info < (3, 6):  # can only read a file by its name, or as a whole
-            self.archive.write('/dev/fd/%d' % source.fileno(), member.filename)
+            if member.filename.startswith('./') or not 1980 <= time.localtime(found.st_mtime)[0] <= 2107:
+                self.archive.writestr(member, source.read())  # write() would change the name, or refuse the date
+            else:
+                self.archive.write('/dev/fd/%d' % source.fileno(), member.filename)
             return
         member.file_size = found.st_size
         with self.archive.open(member, 'w') as target:

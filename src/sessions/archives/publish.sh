@@ -18,7 +18,9 @@ publish() { # path name
 # Removes what was left in the working folder when the host was shut down in the middle. Nothing in it has changed for an
 # hour.
 remove_leftovers() {
+  # Another rm could follow a link that replaces a folder meanwhile.
+  [ "$(id -u)" != 0 ] || rm --version 2>/dev/null | grep -q 'GNU coreutils' || return 0
   for left in ./.vostel-archive-*; do
-    recent=$(find "$left" ! -cmin +60 2>/dev/null) && [ -z "$recent" ] && rm -rf -- "$left"
+    recent=$(find "$left" ! -cmin +60 2>/dev/null) && [ -z "$recent" ] && rm -rf -- "$left" 2>/dev/null
   done
 }

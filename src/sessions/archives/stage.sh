@@ -73,6 +73,7 @@ pack_staged() ( # entries
   vostel_anchor || vostel_refuse "$missing_tools" 3
   mkdir -m 700 -- "./$q" || exit
   trap 'rmdir -- "/proc/self/fd/3/$q"' EXIT
+  trap 'exit 1' HUP PIPE TERM
   vostel_enter_private "$q" || exit
   exec 5<.
   trap 'cd -P /proc/self/fd/5 && find . ! -name . -prune -exec rm -rf {} +; rmdir "/proc/self/fd/3/$q"' EXIT

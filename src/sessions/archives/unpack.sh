@@ -63,7 +63,8 @@ unpack() {
     *)
       "$tool" -E -s -c "$python_program" extract "$archive" && return
       # It can't decompress some archives from Windows. unzip would take these characters for a pattern.
-      [ $? = 3 ] && case $archive in *[*?[\\]*) return 1 ;; esac && unpack_zip
+      [ $? = 3 ] && case $archive in *[*?[\\]*) return 1 ;; esac && command -v unzip >/dev/null &&
+        find . ! -name . -prune -exec rm -rf {} + && unpack_zip
       ;;
   esac
 }
@@ -147,10 +148,10 @@ enter_new_folder() {
 
 is_ours() {
   [ -z "$(find . -prune \( -user "$(id -u)" -o -user 0 \))" ] || return 0
-  # On a disk without owners, even root can't become one.
-  [ "$(id -u)" = 0 ] || return 1
-  chown 0 . 2>/dev/null
-  [ -z "$(find . -prune -user 0)" ]
+  case $(stat -f -c %T . 2>/dev/null) in
+    msdos | exfat | *2011bab0*) ;; # has neither owners nor links
+    *) return 1 ;;
+  esac
 }
 
 # Waits until the disk has the new files. An old or missing sync can't do that for a single disk.

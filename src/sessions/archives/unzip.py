@@ -19,7 +19,7 @@ os.umask(umask)
 
 def name_of(member):
     """Its name in bytes."""
-    name = member.filename
+    name = extra_of(member, 0x7075)[5:] or member.filename  # in UTF-8
     if not isinstance(name, bytes):
         raw = name.encode('utf-8' if member.flag_bits & 0x800 else 'cp437', 'replace')
         try:
@@ -36,13 +36,20 @@ def is_from_windows(member):
     return member.create_system == 0
 
 
-def time_of(member):
+def extra_of(member, wanted):
     extra = member.extra
     while len(extra) >= 4:
         kind, size = struct.unpack('<HH', extra[:4])
-        if kind == 0x5455 and size >= 5:  # in seconds, as on Unix
-            return struct.unpack('<l', extra[5:9])[0]
+        if kind == wanted:
+            return extra[4 : 4 + size]
         extra = extra[4 + size :]
+    return b''
+
+
+def time_of(member):
+    seconds = extra_of(member, 0x5455)[1:5]  # as on Unix
+    if len(seconds) == 4:
+        return struct.unpack('<l', seconds)[0]
     return time.mktime(member.date_time + (0, 0, -1))
 
 
@@ -50,7 +57,7 @@ def extract(archive):
     members = {}
     for member in archive.infolist():
         member.filename = decoded(name_of(member))
-        members[archive.extract(member)] = member
+        members[archive.extract(member, '.')] = member  # a path from the root could lead elsewhere by now
     # Later, as nothing may be extracted through a link, and nothing can be into a write-protected folder.
     for path in sorted(members, reverse=True):
         member = members[path]
@@ -59,9 +66,14 @@ def extract(archive):
             os.remove(path)
             os.symlink(decoded(archive.read(member)), path)
             continue
+        if os.path.islink(path):  # the disk takes its name for that of a link
+            continue
         is_folder = os.path.isdir(path)
-        os.chmod(path, (mode & 0o777 or (0o777 if is_folder else 0o666)) & ~umask)
-        os.utime(path, (time_of(member), time_of(member)))
+        try:
+            os.chmod(path, (mode & 0o777 or (0o777 if is_folder else 0o666)) & ~umask)
+            os.utime(path, (time_of(member), time_of(member)))
+        except OSError:  # only owners can, and not every disk has owners
+            pass
 
 
 try:
@@ -71,7 +83,7 @@ try:
     else:
         extract(archive)
 except NotImplementedError as error:
-    sys.stderr.write(str(error))
+    sys.stderr.write('%s\n' % error)
     sys.exit(3)
 except Exception as error:
     sys.exit(str(error))

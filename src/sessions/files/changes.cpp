@@ -73,10 +73,11 @@ Task<SftpResult<void>> remove_tree(Files& files, std::string root) {
 
 /// In one step, some systems do nothing and report success.
 Task<FileResult<void>> rename_in_two_steps(Files& files, std::string from, std::string to) {
+  co_await rt::asio::this_coro::reset_cancellation_state(rt::asio::disable_cancellation());
   auto between = to.substr(0, name_begins(to)) + numbered_name(name_of(to), new_id());
   CO_TRY(co_await files.rename(from, between));
   auto moved = co_await files.rename(between, to);
-  if (!moved) (void)co_await files.rename(between, from);
+  if (!moved && !co_await files.rename(between, from)) moved.error().reason += ". It is now at " + between;
   co_return moved;
 }
 

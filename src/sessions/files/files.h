@@ -71,8 +71,8 @@ class Source {
   virtual ~Source() = default;
   /// Returns the number of bytes read; 0 at the end.
   virtual Task<FileResult<size_t>> read(std::span<uint8_t> into) = 0;
-  /// How the file has changed since the first read. Call this at the end. Hosts aren't asked about small
-  /// files.
+  /// How the file has changed since the first read. Call this at the end. Hosts are only asked about files
+  /// that are larger than 256 KiB.
   virtual Task<Change> change() { co_return Change::none; }
   /// Whether the file has these bytes there now.
   virtual Task<bool> has(uint64_t /*offset*/, ByteView /*bytes*/) { co_return true; }

@@ -328,7 +328,7 @@ Task<FileResult<void>> LocalFiles::flush(std::vector<std::string> paths) {
     if (opened < 0 || ::fstat(opened, &status) != 0) continue;  // deleted meanwhile
     if (disks.insert(status.st_dev).second) CO_TRY(flushed(is_alone ? ::fsync(opened) : ::syncfs(opened)));
   }
-  if (disks.empty()) co_return failed();  // the disk was removed
+  if (disks.empty() && errno != EACCES) co_return failed();  // the disk was removed
   co_return FileResult<void>();
 }
 

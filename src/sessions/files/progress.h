@@ -16,6 +16,8 @@ struct Progress {
   /// Set if the target may already have the copy, or its beginning: a run was interrupted before it could
   /// know.
   std::atomic<bool> may_be_there = false;
+  /// The length of the path of the folder above the target that had to be created again.
+  std::atomic<size_t> restored = 0;
   /// Set while the target is being overwritten in place, so that stopping now may damage it.
   std::atomic<bool> is_in_place = false;
 };

@@ -262,15 +262,16 @@ Task<Result<crypto::Digest, PutError>> copy_to(const Transfer& transfer, const T
 }
 
 /// Removes what made a copy fail, if that's possible. Returns whether to try again.
-Task<bool> clear_the_way(const Transfer& transfer, const PutError& error, Progress& progress,
-                         std::string& restored) {
+Task<bool> clear_the_way(const Transfer& transfer, const PutError& error, Progress& progress) {
   using Kind = FileFailure::Kind;
   auto kind = error.cause.kind;
   bool was_writing =
       error.step == Step::create || error.step == Step::move_aside || error.step == Step::place;
   if (kind == Kind::absent && was_writing) {  // the folder was deleted, or another copy has the same target
-    if (transfer.may_restore_folder)
-      restored = co_await restore_folder(*transfer.from, transfer.source, *transfer.to, transfer.target);
+    if (transfer.may_restore_folder) {
+      auto folder = co_await restore_folder(*transfer.from, transfer.source, *transfer.to, transfer.target);
+      if (!folder.empty()) progress.restored = folder.size();
+    }
     co_return true;
   }
   // A disk isn't full because of a few small files, and thousands may fail at once.
@@ -306,7 +307,6 @@ Task<TransferOutcome> run_transfer(Transfer transfer, std::shared_ptr<Progress> 
   if (transfer.source_attributes)
     if (auto error = unsuitable(*transfer.source_attributes)) co_return *error;
 
-  std::string restored;
   bool is_first_failure = true;
   for (int surprises = 0, changes = 0;; ++surprises) {
     auto target = co_await decide(transfer, *progress);
@@ -315,7 +315,7 @@ Task<TransferOutcome> run_transfer(Transfer transfer, std::shared_ptr<Progress> 
     if (!target) co_return std::move(target.error());
     bool was_perhaps_there = progress->may_be_there;
     auto done = co_await copy_to(transfer, *target, changes, progress);
-    if (done) co_return Copied{target->path, *done, restored};
+    if (done) co_return Copied{target->path, *done};
     if (done.error().cause.kind == FileFailure::Kind::timed_out) co_return Stalled();
     bool has_changed = done.error().cause.kind == FileFailure::Kind::changed;
     if (has_changed && !progress->is_in_place && changes < most_changes) {
@@ -326,7 +326,7 @@ Task<TransferOutcome> run_transfer(Transfer transfer, std::shared_ptr<Progress> 
     }
 
     if (!progress->is_in_place && std::exchange(is_first_failure, false) &&
-        co_await clear_the_way(transfer, done.error(), *progress, restored)) {
+        co_await clear_the_way(transfer, done.error(), *progress)) {
       progress->may_be_there = was_perhaps_there;
       continue;
     }

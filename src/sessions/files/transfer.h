@@ -27,7 +27,6 @@ struct Transfer {
 struct Copied {
   std::string target;                          ///< differs from the requested one if the file was renamed
   std::optional<crypto::Digest> content = {};  ///< the checksum of the file; none for a folder
-  std::string restored = {};                   ///< a folder that someone had deleted
 };
 struct Skipped {};
 struct InTheWay {
@@ -41,6 +40,7 @@ Task<TransferOutcome> run_transfer(Transfer transfer, std::shared_ptr<Progress> 
 
 /// Creates the folder of a target, and those above it, where someone has deleted them. They get the
 /// permissions of the source's folders if they have the same names. If this fails, so will the next step.
+/// Returns the topmost folder that it has created, or nothing.
 Task<std::string> restore_folder(Files& from, std::string source, Files& to, std::string target);
 
 }  // namespace vostel::sessions

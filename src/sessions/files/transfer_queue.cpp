@@ -39,13 +39,14 @@ SftpError stalled(const std::string& job_id, Clock::duration silence) {
   return {SftpError::Kind::io, fmt::format("Transfer stalled: no progress for {} seconds", seconds.count())};
 }
 
-/// Whether two files belong to the same copy: to that of one folder, or to that of files into the same
-/// folder.
+/// Whether two files belong to the same copy: to that of one folder, or to that of files from or into the
+/// same folder of this computer.
 bool are_together(const TransferJob& job, const TransferJob& other) {
   auto folder_of = [](const std::string& path) {
     return std::string_view(path).substr(0, name_begins(path));
   };
-  return job.direction == other.direction && job.parentBatchId == other.parentBatchId &&
+  return job.sessionId == other.sessionId && job.direction == other.direction &&
+         job.parentBatchId == other.parentBatchId &&
          (job.parentBatchId || folder_of(job.localPath.bytes) == folder_of(other.localPath.bytes));
 }
 
@@ -532,10 +533,10 @@ bool TransferQueue::is_last(const Job& job) const {
   auto is_other = [&](auto& other) {
     return other.get() != &job && are_together(*other->record, *job.record);
   };
+  auto session = sessions_.find(job.record->sessionId);
   return std::ranges::none_of(running_, [&](auto& other) { return other->run->slot && is_other(other); }) &&
-         std::ranges::none_of(sessions_, [&](auto& session) {
-           return std::ranges::any_of(session.second.queued | std::views::values, is_other);
-         });
+         (session == sessions_.end() ||
+          std::ranges::none_of(session->second.queued | std::views::values, is_other));
 }
 
 /// Waits until the disks have the downloads of the same copy. Those that a disk can't store have failed after
@@ -664,6 +665,10 @@ void TransferQueue::ended(const SharedJob& job, std::optional<TransferOutcome> o
     set_status(job, JobStatus::completed);
     log.info("[SFTP Queue] Job {} skipped (conflict policy)", record.jobId);
   }
+  if (size_t length = run->progress->restored; length && outcome) {
+    auto& target = record.direction == TransferDirection::upload ? record.remotePath : record.localPath;
+    copy_again(target.bytes.substr(0, length), record);
+  }
 }
 
 void TransferQueue::ended_by_cancelling(const SharedJob& job, const Run& run) {
@@ -682,7 +687,6 @@ void TransferQueue::ended_well(const SharedJob& job, const Copied& copied) {
   tidy_beside(*job);
   log.info("[SFTP Queue] {} job {} completed ({} bytes)", uploads ? "Upload" : "Download", record.jobId,
            record.transferredBytes);
-  if (!copied.restored.empty()) copy_again(copied.restored, record);
 }
 
 /// Copies again what had arrived in a folder, with the same copy as a job, before someone deleted the folder.
@@ -690,7 +694,9 @@ void TransferQueue::copy_again(const std::string& folder, const TransferJob& job
   for (auto& [place, other] : sessions_[job.sessionId].all) {
     auto& record = *other->record;
     auto& target = record.direction == TransferDirection::upload ? record.remotePath : record.localPath;
-    if (record.status != JobStatus::completed || other->file.is_folder || record.jobId == job.jobId) continue;
+    bool was_skipped = record.transferredBytes < record.totalBytes.value_or(0);
+    if (record.status != JobStatus::completed || was_skipped) continue;
+    if (other->file.is_folder || record.jobId == job.jobId) continue;
     if (!are_together(record, job) || !target.bytes.starts_with(folder + "/")) continue;
     other->file.is_retried = true;
     begin_anew(other);

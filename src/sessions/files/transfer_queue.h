@@ -23,7 +23,7 @@ struct QueuedFile {
   std::optional<Error> unsuitable = {};   ///< why it can't be copied; the job fails with this error
   bool is_folder = false;                 ///< a folder that couldn't be read; a retry transfers it as a batch
   bool as_root = false;                   ///< with root's view of the host, not the signed-in user's
-  bool is_retried = false;                ///< by the user
+  bool is_retried = false;                ///< by the user, or since its folder was deleted
 };
 
 /// Why transfers fail after their session has reconnected, until the user retries them.
