@@ -7,6 +7,7 @@
 # the error text for when nothing is left.
 import errno
 import shutil
+import struct
 import time
 
 format_name, output_name, session_uid = sys.argv[1:4]
@@ -60,6 +61,8 @@ class Zip:
         date = time.localtime(found.st_mtime)[:6]
         member = self.types.ZipInfo(name, min(max(date, (1980, 1, 1, 0, 0, 0)), (2107, 12, 31, 23, 59, 58)))
         member.create_system = 3  # Unix
+        if 0 <= found.st_mtime < 1 << 31:  # the date is in the host's time zone
+            member.extra = struct.pack('<HHBl', 0x5455, 5, 1, int(found.st_mtime))
         member.external_attr = (found.st_mode & 0xFFFF) << 16
         return member
 

@@ -23,6 +23,13 @@ list_tar() {
 # busybox's unzip has no -Z1, and ends with 1 for every error, where others mean a warning.
 is_busybox() { unzip --help 2>&1 | grep -q BusyBox; }
 
+# Whether to try an archive again that Python can't read, as some from Windows. busybox's unzip wouldn't notice damage,
+# and the other one would take these characters for a pattern.
+unzip_may_help() {
+  case $archive in *[*?[\\]*) return 1 ;; esac
+  command -v unzip >/dev/null && ! is_busybox
+}
+
 list_zip() {
   if is_busybox; then # it prints "?" for letters that aren't ASCII
     members=$(unzip -l "$archive") || return
@@ -47,7 +54,7 @@ list() {
   case $tool in
     tar) list_tar ;;
     unzip) list_zip ;;
-    *) "$tool" -E -s -c "$python_program" list "$archive" ;;
+    *) "$tool" -E -s -c "$python_program" list "$archive" || { [ $? = 3 ] && unzip_may_help && list_zip; } ;;
   esac
 }
 
@@ -62,9 +69,7 @@ unpack() {
     unzip) unpack_zip ;;
     *)
       "$tool" -E -s -c "$python_program" extract "$archive" && return
-      # It can't decompress some archives from Windows. unzip would take these characters for a pattern.
-      [ $? = 3 ] && case $archive in *[*?[\\]*) return 1 ;; esac && command -v unzip >/dev/null &&
-        find . ! -name . -prune -exec rm -rf {} + && unpack_zip
+      [ $? = 3 ] && unzip_may_help && find . ! -name . -prune -exec rm -rf {} + && unpack_zip
       ;;
   esac
 }

@@ -1,5 +1,5 @@
 # unzip.py list|extract ARCHIVE. Extracts into the working folder, which is new. Runs in Python 2 as well. Ends with 3 if
-# it can't decompress the archive.
+# another program may be able to read the archive.
 import sys
 
 sys.path[:] = [folder for folder in sys.path if folder not in ('', '.')]
@@ -26,7 +26,8 @@ def name_of(member):
             raw.decode('utf-8')
             name = raw
         except UnicodeDecodeError:
-            name = name.encode('utf-8') if is_from_windows(member) else raw
+            text = name.encode('utf-8')
+            name = text if is_from_windows(member) and len(text) <= 255 else raw  # longer ones don't fit on a disk
     if is_from_windows(member) and b'/' not in name:
         name = name.replace(b'\\', b'/')
     return name
@@ -70,7 +71,7 @@ def extract(archive):
             continue
         is_folder = os.path.isdir(path)
         try:
-            os.chmod(path, (mode & 0o777 or (0o777 if is_folder else 0o666)) & ~umask)
+            os.chmod(path, mode & 0o777 or (0o777 if is_folder else 0o666) & ~umask)
             os.utime(path, (time_of(member), time_of(member)))
         except OSError:  # only owners can, and not every disk has owners
             pass
@@ -82,7 +83,7 @@ try:
         output.write(b''.join(name_of(member) + b'\n' for member in archive.infolist()))
     else:
         extract(archive)
-except NotImplementedError as error:
+except (NotImplementedError, zipfile.BadZipfile) as error:
     sys.stderr.write('%s\n' % error)
     sys.exit(3)
 except Exception as error:
