@@ -19,22 +19,25 @@ os.umask(umask)
 
 def name_of(member):
     """Its name in bytes."""
+    is_from_windows = member.create_system == 0
     name = extra_of(member, 0x7075)[5:] or member.filename  # in UTF-8
     if not isinstance(name, bytes):
         raw = name.encode('utf-8' if member.flag_bits & 0x800 else 'cp437', 'replace')
         try:
             raw.decode('utf-8')
-            name = raw
         except UnicodeDecodeError:
-            text = name.encode('utf-8')
-            name = text if is_from_windows(member) and len(text) <= 255 else raw  # longer ones don't fit on a disk
-    if is_from_windows(member) and b'/' not in name:
+            if is_from_windows:
+                parts = name.split('/' if '/' in name else '\\')
+                raw = b'/'.join(in_utf8(part) for part in parts)
+        name = raw
+    if is_from_windows and b'/' not in name:
         name = name.replace(b'\\', b'/')
     return name
 
 
-def is_from_windows(member):
-    return member.create_system == 0
+def in_utf8(part):
+    text = part.encode('utf-8')
+    return text if len(text) <= 255 else part.encode('cp437', 'replace')  # others don't fit on a disk
 
 
 def extra_of(member, wanted):
