@@ -521,7 +521,7 @@ Task<> TransferQueue::carry_out(SharedJob job, std::shared_ptr<Run> run) {
   if (!*outcome && job->run == run) ended(job, std::nullopt);  // who cancels needn't wait for the disk
   // Others may end meanwhile, and the user may pause this one and resume it.
   auto is_with_it = [&](auto& other) { return are_together(*other->record, record); };
-  while (downloads && std::ranges::any_of(unflushed_, is_with_it) && is_last(*job))
+  while (downloads && is_last(*job) && std::ranges::any_of(unflushed_, is_with_it))
     co_await flush_downloads(*job, *run);
   leave_slot(*run);
   if (job->run == run) ended(job, std::move(*outcome));
@@ -665,7 +665,7 @@ void TransferQueue::ended(const SharedJob& job, std::optional<TransferOutcome> o
     set_status(job, JobStatus::completed);
     log.info("[SFTP Queue] Job {} skipped (conflict policy)", record.jobId);
   }
-  if (size_t length = run->progress->restored; length && outcome) {
+  if (size_t length = run->progress->restored; length && outcome && record.parentBatchId) {
     auto& target = record.direction == TransferDirection::upload ? record.remotePath : record.localPath;
     copy_again(target.bytes.substr(0, length), record);
   }
@@ -689,7 +689,7 @@ void TransferQueue::ended_well(const SharedJob& job, const Copied& copied) {
            record.transferredBytes);
 }
 
-/// Copies again what had arrived in a folder, with the same copy as a job, before someone deleted the folder.
+/// Copies again what had arrived in a folder, with the batch of a job, before someone deleted the folder.
 void TransferQueue::copy_again(const std::string& folder, const TransferJob& job) {
   for (auto& [place, other] : sessions_[job.sessionId].all) {
     auto& record = *other->record;
