@@ -268,15 +268,13 @@ std::string content_of(const std::string& folder, std::string_view name) {
 }
 
 /// Waits until the disk has everything in a folder. A single file needn't wait for what other programs write.
-int flush(const Descriptor& folder, const std::string& path) {
+FileResult<void> flush(const Descriptor& folder, const std::string& path) {
   auto inside = paths_in(path);
   Descriptor file(inside.size() == 1 ? open(inside[0].c_str(), O_RDONLY | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC)
                                      : -1);
   struct stat found;
   bool is_alone = file >= 0 && fstat(file, &found) == 0 && S_ISREG(found.st_mode);
-  int done = is_alone ? fsync(file) : syncfs(folder);
-  bool is_unsupported = errno == EINVAL || errno == ENOSYS || errno == EOPNOTSUPP;
-  return done && is_unsupported ? 0 : done;
+  return flushed(is_alone ? fsync(file) : syncfs(folder));
 }
 
 /// Removes what a killed program has extracted for the same target. A running one has locked its folder.
@@ -382,7 +380,8 @@ SftpResult<void> unpack(const std::string& path, const std::string& destination,
   auto folder = TRY(open_folder(unfinished, O_NOFOLLOW));
   flock(folder, LOCK_EX);
   auto done = in_folder(folder, [&] { return unpack_here(reader, stop); }, reader.locale);
-  if (done && flush(folder, unfinished)) done = system_error(target);
+  if (done)
+    if (auto stored = flush(folder, unfinished); !stored) done = std::unexpected(SftpError(stored.error()));
   auto content = content_of(unfinished, stem_of(path, TRY(archive_kind(path))));
   if (done && rename_to_free_name(AT_FDCWD, content.c_str(), AT_FDCWD, target.c_str()))
     done = errno == EEXIST ? taken() : system_error(target);

@@ -9,6 +9,7 @@ import stat
 import struct
 import time
 import zipfile
+import zlib
 
 task, archive_path = sys.argv[1:]
 output = getattr(sys.stdout, 'buffer', sys.stdout)
@@ -20,9 +21,13 @@ os.umask(umask)
 def name_of(member):
     """Its name in bytes."""
     is_from_windows = member.create_system == 0
-    name = extra_of(member, 0x7075)[5:] or member.filename  # in UTF-8
+    name = raw = member.orig_filename
     if not isinstance(name, bytes):
         raw = name.encode('utf-8' if member.flag_bits & 0x800 else 'cp437', 'replace')
+    real_name = extra_of(member, 0x7075)  # in UTF-8, after the other one's checksum
+    if real_name[1:5] == struct.pack('<L', zlib.crc32(raw) & 0xFFFFFFFF):
+        name = real_name[5:]
+    if not isinstance(name, bytes):
         try:
             raw.decode('utf-8')
         except UnicodeDecodeError:

@@ -34,12 +34,6 @@ FileResult<void> done(int result) {
   return {};
 }
 
-/// The same for a call that flushes something, which not every file system supports.
-FileResult<void> flushed(int result) {
-  bool is_unsupported = errno == EINVAL || errno == ENOSYS || errno == EOPNOTSUPP;
-  return result != 0 && is_unsupported ? FileResult<void>() : done(result);
-}
-
 uint32_t seconds(const timespec& time) { return uint32_t(std::clamp<int64_t>(time.tv_sec, 0, UINT32_MAX)); }
 
 Attributes attributes_of(const struct stat& status) {
@@ -160,6 +154,11 @@ class LocalSink final : public Sink {
 };
 
 }  // namespace
+
+FileResult<void> flushed(int result) {
+  bool is_unsupported = errno == EINVAL || errno == ENOSYS || errno == EOPNOTSUPP;
+  return result != 0 && is_unsupported ? FileResult<void>() : done(result);
+}
 
 int rename_to_free_name(int from_folder, const char* from, int to_folder, const char* to) {
   if (::renameat2(from_folder, from, to_folder, to, RENAME_NOREPLACE) == 0) return 0;

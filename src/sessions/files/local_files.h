@@ -56,6 +56,9 @@ class LocalFiles : public Files {
   std::shared_ptr<std::atomic<uint64_t>> calls_ = std::make_shared<std::atomic<uint64_t>>(0);
 };
 
+/// The result of a call that flushes something, which not every file system supports.
+FileResult<void> flushed(int result);
+
 /// Like renameat(), but never overwrites anything. Not every file system can do that atomically.
 int rename_to_free_name(int from_folder, const char* from, int to_folder, const char* to);
 

@@ -4,6 +4,7 @@
 #include "sessions/files/changes.h"
 #include "sessions/files/checksum.h"
 #include "sessions/files/names.h"
+#include "sessions/files/put_file.h"
 #include "sessions/files/read_back.h"
 #include "sessions/files/side_by_side.h"
 
@@ -224,7 +225,7 @@ Task<FileResult<void>> RemoteFiles::remove(std::string path) {
 
 Task<FileResult<void>> RemoteFiles::check_rename(std::string from, std::string to) {
   std::string server = shell_ ? shell_->host->server_identification() : "OpenSSH";
-  if (server.contains("mod_sftp") && co_await client_->read_link(from))
+  if (server.contains("mod_sftp") && !is_sibling(name_of(from)) && co_await client_->read_link(from))
     co_return other_failure("The host would rename what the link leads to, not the link");
   if (!server.contains("OpenSSH") && co_await client_->lstat(to) &&
       !co_await changes_only_case(*this, from, to))

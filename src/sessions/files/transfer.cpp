@@ -268,10 +268,9 @@ Task<bool> clear_the_way(const Transfer& transfer, const PutError& error, Progre
   bool was_writing =
       error.step == Step::create || error.step == Step::move_aside || error.step == Step::place;
   if (kind == Kind::absent && was_writing) {  // the folder was deleted, or another copy has the same target
-    if (transfer.may_restore_folder) {
-      auto folder = co_await restore_folder(*transfer.from, transfer.source, *transfer.to, transfer.target);
-      if (!folder.empty()) progress.restored = folder.size();
-    }
+    if (transfer.may_restore_folder)
+      progress.restored =
+          co_await restore_folder(*transfer.from, transfer.source, *transfer.to, transfer.target);
     co_return true;
   }
   // A disk isn't full because of a few small files, and thousands may fail at once.
@@ -283,16 +282,16 @@ Task<bool> clear_the_way(const Transfer& transfer, const PutError& error, Progre
 
 }  // namespace
 
-Task<std::string> restore_folder(Files& from, std::string source, Files& to, std::string target) {
+Task<size_t> restore_folder(Files& from, std::string source, Files& to, std::string target) {
   source = without_slashes(source.substr(0, name_begins(source)));
   target = without_slashes(target.substr(0, name_begins(target)));
-  if (target.empty() || target == "/" || co_await to.stat(target)) co_return "";
+  if (target.empty() || target == "/" || co_await to.stat(target)) co_return 0;
   Attributes attributes;
   if (name_of(source) == name_of(target))  // it was copied, too
     if (auto found = co_await from.stat(source)) attributes.permissions = permissions_for_copy(*found);
   auto made = co_await to.make_folder(target, attributes);
-  if (made) co_return target;
-  if (made.error().kind != FileFailure::Kind::absent) co_return "";
+  if (made) co_return target.size();
+  if (made.error().kind != FileFailure::Kind::absent) co_return 0;
   auto topmost = co_await restore_folder(from, source, to, target);
   (void)co_await to.make_folder(target, attributes);
   co_return topmost;

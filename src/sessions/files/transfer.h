@@ -40,7 +40,7 @@ Task<TransferOutcome> run_transfer(Transfer transfer, std::shared_ptr<Progress> 
 
 /// Creates the folder of a target, and those above it, where someone has deleted them. They get the
 /// permissions of the source's folders if they have the same names. If this fails, so will the next step.
-/// Returns the topmost folder that it has created, or nothing.
-Task<std::string> restore_folder(Files& from, std::string source, Files& to, std::string target);
+/// Returns the length of the path of the topmost folder that it has created, or 0.
+Task<size_t> restore_folder(Files& from, std::string source, Files& to, std::string target);
 
 }  // namespace vostel::sessions
